@@ -4,14 +4,19 @@
 #include <concepts>
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 
 namespace common {
 
 template <std::unsigned_integral T>
 [[nodiscard]] constexpr T LoadBigEndian(const std::uint8_t* from) {
-    T value = 0;
-    for (std::size_t i = 0; i < sizeof(T); ++i) value = static_cast<T>(value << 7 << 1 | from[i]);
-    return value;
+    // Written out without a loop, which compilers turn into one load and one byte swap.
+    return [from]<std::size_t... I>(std::index_sequence<I...>) {
+        T value = 0;
+        ((value = static_cast<T>(value << 7 << 1 | from[I])), ...);
+        return value;
+    }
+    (std::make_index_sequence<sizeof(T)>());
 }
 
 template <std::unsigned_integral T>
