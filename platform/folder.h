@@ -1,0 +1,28 @@
+#pragma once
+
+#include "platform/errorcode.h"
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace platform {
+
+struct Entry {
+    std::u16string name;
+    bool isFolder;
+};
+
+// A file, a folder or anything else of that name.
+[[nodiscard]] bool Exists(std::u16string_view path);
+// False with a code when there is nothing to ask.
+[[nodiscard]] bool IsFolder(std::u16string_view path, Code& code);
+// Everything but "." and "..", in the system's order.
+Code ListFolder(std::u16string_view folder, std::vector<Entry>& entries);
+// One level: code 3 when the parent is missing, 183 when the name is taken.
+Code MakeFolder(std::u16string_view path);
+// The path of `name` in `folder` as it is written there: itself when it exists, else the first entry that
+// differs only in the case of A to Z. Empty when there is none.
+[[nodiscard]] std::u16string FindIgnoringCase(std::u16string_view folder, std::u16string_view name);
+
+} // namespace platform
