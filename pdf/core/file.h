@@ -1,0 +1,104 @@
+// One PDF file: reads its structure, loads objects on demand, writes objects one by one.
+#pragma once
+
+#include "base/errorcontext.h"
+#include "pdf/core/object.h"
+#include "pdf/core/version.h"
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace PDF {
+
+class CGenerator;
+class CIndirectObject;
+class CParser;
+class CSecurityHandler;
+class CXRefTable;
+
+// A file is empty, then opened or created, then closed, and can be used again. Objects of a file must not
+// outlive it, except copied streams, which hold on to the source's bytes themselves.
+//
+// Positions kept anywhere (in tables, objects, Prev entries) count from the "%PDF-" marker: bytes before it
+// are tolerated. Only the reads and writes of the stream itself add the header's offset.
+//
+// A new file is written as it grows: every stored object is appended at once and dropped from memory. Save
+// adds the cross-reference section; Close tells whether everything has reached the target.
+class CFile : public BSE::CBasicErrorContext {
+public:
+    explicit CFile(BSE::IErrorContext* parent = nullptr);
+    ~CFile() override;
+    CFile(const CFile&) = delete;
+    CFile& operator=(const CFile&) = delete;
+
+    // Reads header, cross-reference sections and trailer; rebuilds the table by a scan when they are damaged.
+    // Objects of an encrypted file can be read once Authenticate has succeeded.
+    virtual bool Open(BSE::CByteStreamPtr stream, bool writable = false);
+    // `unbuffered` writes straight into a stream that is no file; otherwise such a target gets all at Close.
+    virtual bool Create(BSE::CByteStreamPtr stream, bool unbuffered = false);
+    virtual bool Close();
+    // Gives up a file being written: no trailer, nothing copied to the target.
+    void Abandon();
+    bool Save();
+
+    // Number 0 makes a new object. An unknown number gives an object without a value, never nothing.
+    [[nodiscard]] CObjectPtr GetObject(std::uint32_t number, std::uint32_t generation = 0);
+    // Never makes an entry: empty for free and unknown numbers.
+    [[nodiscard]] CObjectPtr GetInputObject(std::uint32_t number, std::uint32_t generation = 0);
+    // For indirect objects: reads the value that belongs to them, appends what they hold.
+    bool LoadObject(CIndirectObject& object);
+    bool WriteObject(CIndirectObject& object, bool referencedFirst);
+
+    [[nodiscard]] CObjectPtr GetRoot() const;
+    [[nodiscard]] CObjectPtr GetInfo() const;
+    [[nodiscard]] CObjectPtr GetEncrypt() const;
+    void SetRoot(const CObjectPtr& root);
+    void SetInfo(const CObjectPtr& info);
+    [[nodiscard]] const std::array<CString, 2>& GetID() const;
+    // One more than the highest object number.
+    [[nodiscard]] std::uint32_t GetObjectCount() const;
+
+    // True for a file that isn't encrypted.
+    bool Authenticate(const CTextString& password);
+    bool SetEncryption(std::unique_ptr<CSecurityHandler> handler);
+    [[nodiscard]] CSecurityHandler* GetSecurityHandler() const;
+
+    // The header's version, raised by the catalog's; and the conformance record that reports are judged by.
+    [[nodiscard]] CVersion::Number GetFileVersion() const;
+    void SetVersion(std::uint32_t major, std::uint32_t minor);
+    [[nodiscard]] CVersion& GetVersion();
+    void SetLinearize(bool linearize);
+
+    [[nodiscard]] BSE::CByteStreamPtr GetStream() const;
+    [[nodiscard]] bool HasValidStream() const;
+    [[nodiscard]] std::u16string GetName() const;
+    void SetFileName(std::u16string_view name);
+
+    // Copying between files: each source object has one counterpart here, made on first request.
+    struct Mapped {
+        CObjectPtr object;
+        bool isNew = false;
+    };
+    void AddSourceFile(CFile& source);
+    void RemoveSourceFile(CFile& source);
+    [[nodiscard]] Mapped MapObject(CFile* source, std::uint32_t number);
+    [[nodiscard]] CObjectPtr FindMappedObject(CFile* source, std::uint32_t number);
+    void SetMappedNumber(CFile* source, std::uint32_t number, std::uint32_t target);
+    void UnmapObject(CFile* source, const CObjectPtr& object);
+
+    void AddContext(BSE::IError& error) override;
+
+    // For the classes of this folder.
+    [[nodiscard]] CXRefTable& GetXRefTable();
+    [[nodiscard]] std::int64_t GetHeaderOffset() const;
+    bool RecoverObject(std::uint32_t number);
+
+private:
+    struct State;
+    std::unique_ptr<State> m_state;
+};
+
+} // namespace PDF
