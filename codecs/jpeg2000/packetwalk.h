@@ -37,6 +37,7 @@ private:
         uint64_t precinct;
         uint64_t x, y; // where that precinct starts on the reference grid
     };
+    bool Next_Group();
     bool Next_By_Layer(JP2_Packet& packet);
     bool Next_By_Position(JP2_Packet& packet);
     void Locate(Part& part) const;

@@ -42,25 +42,26 @@ class JP2_Bit_Reader {
 public:
     static constexpr uint32_t endOfData = 255;
 
-    explicit JP2_Bit_Reader(JP2_Stream& stream) : m_stream(stream) {}
+    explicit JP2_Bit_Reader(JP2_Stream& stream) : m_stream(&stream) {}
 
     int32_t Seek(uint32_t position);
     // 0 or 1, or endOfData where the data ends or a marker stands.
     uint32_t Read();
-    int32_t Align();
-    int32_t Skip_SOP();
-    int32_t Skip_EPH();
+    // Moves past the header's last byte; JP2_Bit_Reader::Position is then where the next thing starts.
+    void Align();
+    // Markers that may, but need not, stand around a header.
+    void Skip_SOP();
+    void Skip_EPH();
     uint32_t Position() const { return m_position; }
 
 private:
-    bool Load();
     bool At_Marker(uint8_t code);
 
-    JP2_Stream& m_stream;
+    JP2_Stream* m_stream;
     std::span<const uint8_t> m_bytes; // from m_position on
-    uint32_t m_position = 0;
-    uint8_t m_bit = 7;
+    uint32_t m_position = 0;          // the byte behind the current one
     uint8_t m_current = 0;
+    uint8_t m_left = 0; // bits not yet read of the current byte
 };
 
 // Everything the encoder writes, at explicit offsets. Adjacent writes are joined, so Flush must come before
@@ -103,5 +104,6 @@ public:
 
 private:
     JP2_Vector<uint8_t>& m_out;
-    uint32_t m_free = 0; // bits still free in the last byte
+    uint8_t m_current = 0;
+    uint8_t m_free = 0; // bits still free in the last byte
 };
