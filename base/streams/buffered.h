@@ -7,6 +7,7 @@
 
 #include <array>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -53,21 +54,29 @@ public:
 
 protected:
     CBufferedInputStream() = default;
-    // Replaces the used-up buffer by the bytes that follow it; false at the end of the data.
+    // Replaces the used-up buffer by the bytes that follow it; false, with the old buffer in place, at the
+    // end of the data.
     virtual bool FillBuffer();
+    // Makes these bytes the buffer, the first of them being the source's byte at `start`.
+    void SetBuffer(std::span<const unsigned char> bytes, std::int64_t start);
+    [[nodiscard]] std::int64_t GetBufferEnd() const { return m_start + (m_end - m_begin); }
 
-    const unsigned char* m_begin = nullptr; // the valid bytes, and the next one to hand out
-    const unsigned char* m_end = nullptr;
-    const unsigned char* m_next = nullptr;
-    std::int64_t m_start = 0; // position of m_begin in the source
-    bool m_atEnd = false;
     ByteOrder m_order = ByteOrder::Little;
     CByteStreamPtr m_source;
     std::int64_t m_knownLength = -1;
 
 private:
+    std::uint64_t ReadDirectly(unsigned char* to, std::uint64_t count);
+    bool SkipForward(std::int64_t position);
+
+    const unsigned char* m_begin = nullptr; // the valid bytes, and the next one to hand out
+    const unsigned char* m_end = nullptr;
+    const unsigned char* m_next = nullptr;
+    std::int64_t m_start = 0; // position of m_begin in the source
+
     std::unique_ptr<unsigned char[]> m_buffer;
     std::uint64_t m_capacity = 0;
+    std::uint64_t m_firstSize = 1; // how much is read after a jump; reading on without jumps takes more
 };
 
 // Collects what is written and passes it on in blocks: when the buffer is full, on Flush or Finish, and when
@@ -114,12 +123,19 @@ public:
     void SetFailed() override;
 
 private:
+    template <typename T>
+    bool WriteNumber(T value);
+    // Where the buffer begins in the target.
+    [[nodiscard]] std::int64_t GetStart() const;
+    [[nodiscard]] std::uint64_t GetFilled() const;
+    bool PassOn(const unsigned char* from, std::uint64_t count);
+
     CByteStreamPtr m_target;
     std::unique_ptr<unsigned char[]> m_buffer;
     unsigned char* m_next = nullptr;
     unsigned char* m_limit = nullptr;
     unsigned char* m_highWater = nullptr; // SetPos may have moved m_next back
-    std::int64_t m_start = -1;            // position of the buffer in the target; -1 until the first flush
+    std::int64_t m_start = -1;            // -1 until the first flush: the target may still move
     ByteOrder m_order;
 };
 

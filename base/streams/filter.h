@@ -49,6 +49,9 @@ public:
     virtual bool SkipToEnd() { return true; }
 
 protected:
+    // SkipToEnd by decoding what is left.
+    bool DecodeToEnd();
+
     bool m_atEnd = false;
 };
 
@@ -60,7 +63,10 @@ public:
 
     [[nodiscard]] std::int64_t GetLength() override { return m_position; }
     [[nodiscard]] bool IsSeekable() const override { return false; }
-    bool Rewind() override;
+    // What was encoded can't be taken back: only the present position can be reached.
+    bool Rewind() override { return SetPos(0); }
+    bool Skip(std::uint64_t count) override { return count == 0 || count == kToEnd; }
+    bool SetPos(std::int64_t position) override { return position == m_position; }
     std::uint64_t Read(unsigned char* to, std::uint64_t count) override;
     std::uint64_t Write(const unsigned char* from, std::uint64_t count) final;
 
@@ -84,7 +90,6 @@ public:
 
     [[nodiscard]] bool IsValid() const override { return m_input.IsValid(); }
     bool Rewind() override;
-    bool Skip(std::uint64_t count) override;
     [[nodiscard]] std::uint64_t GetBufferSize() const override;
     bool SkipToEnd() override;
 
@@ -118,6 +123,8 @@ public:
     [[nodiscard]] CByteStreamPtr Duplicate() override;
 
 private:
+    bool MoveInner();
+
     std::u16string m_name;
 };
 
