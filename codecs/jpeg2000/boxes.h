@@ -40,3 +40,37 @@ struct JP2_File_Settings {
 // codestream.
 int32_t JP2_Write_File_Header(JP2_Write_Sink& sink, const JP2_Image& image,
                               const JP2_File_Settings& settings);
+
+// One record of "cmap": what an output channel shows.
+struct JP2_Channel_Source {
+    uint32_t component = 0;
+    bool throughPalette = false;
+    uint32_t column = 0; // of the palette
+};
+
+// One record of "cdef".
+struct JP2_Channel_Definition {
+    uint32_t channel = 0;
+    JP2_Channel_Role role{};
+};
+
+// What a decoder learns from the boxes in front of the codestream.
+struct JP2_File_Info {
+    explicit JP2_File_Info(std::pmr::memory_resource* memory)
+        : palette(memory), mapping(memory), definitions(memory), colors(memory) {}
+
+    uint32_t fileFormat = JP2_FORMAT_CODESTREAM;
+    // Of the colour specification with the highest precedence, the first one among equals; 0 without any.
+    uint32_t colorSpace = 0;
+    uint32_t profileChannels = 0; // for JP2_COLOR_ICC
+    JP2_Resolution_Values capture{0, 1, 0, 0, 1, 0}, display{0, 1, 0, 0, 1, 0};
+    JP2_Palette_Copy palette;
+    JP2_Vector<JP2_Channel_Source> mapping;
+    JP2_Vector<JP2_Channel_Definition> definitions;
+    JP2_Vector<JP2_Color_Specification> colors;
+};
+
+// Reads up to the codestream and tells where it starts. A bare codestream has no boxes.
+int32_t JP2_Read_File_Header(JP2_Stream& stream, JP2_File_Info& info, uint32_t& codestream);
+// Number of colour channels of an ICC profile of `length` bytes from its 128-byte header.
+int32_t JP2_ICC_Read_Header(std::span<const uint8_t, 128> header, uint32_t length, uint32_t& channels);

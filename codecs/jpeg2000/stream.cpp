@@ -77,6 +77,19 @@ void JP2_Stream::Set_Cached(bool cached) {
     m_blocks.shrink_to_fit();
 }
 
+std::optional<uint32_t> JP2_Fields::Next(uint32_t size) {
+    uint8_t bytes[4] = {};
+    if (size > Left() || m_stream.Read(m_position, std::span(bytes).last(size)) != size) return std::nullopt;
+    m_position += size;
+    return common::LoadBigEndian<uint32_t>(bytes);
+}
+
+bool JP2_Fields::Holds(uint64_t size) const {
+    uint8_t last = 0;
+    return size == 0 || (size <= Left() &&
+                         m_stream.Read_U8(static_cast<uint32_t>(m_position + size - 1), last) == JP2_Success);
+}
+
 int32_t JP2_Bit_Reader::Seek(uint32_t position) {
     m_position = position;
     m_current = 0;

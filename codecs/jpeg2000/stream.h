@@ -4,6 +4,7 @@
 
 #include "codecs/jpeg2000/memory.h"
 
+#include <optional>
 #include <span>
 
 // The caller's data, read through its callback and kept in blocks, so that many small reads cost few calls.
@@ -35,6 +36,25 @@ private:
     bool m_cached = true;
     JP2_Vector<Block> m_blocks;
     Block m_direct;
+};
+
+// Reads forward through one box or marker segment, never past its end.
+class JP2_Fields {
+public:
+    JP2_Fields(JP2_Stream& stream, uint32_t position, uint32_t end)
+        : m_stream(stream), m_position(position), m_end(end) {}
+
+    // The next big-endian number of up to 4 bytes; nothing at the end of the segment or of the data.
+    std::optional<uint32_t> Next(uint32_t size);
+    // Whether the segment and the data hold that many more bytes.
+    bool Holds(uint64_t size) const;
+    uint32_t Position() const { return m_position; }
+    uint32_t Left() const { return m_end - m_position; }
+
+private:
+    JP2_Stream& m_stream;
+    uint32_t m_position;
+    uint32_t m_end;
 };
 
 // Packet headers, bit by bit with the bit-stuffing rule of ISO/IEC 15444-1 B.10.1.

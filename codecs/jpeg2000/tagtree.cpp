@@ -43,39 +43,49 @@ void JP2_Tag_Tree_Encoder::Encode_Value(JP2_Bit_Writer& writer, uint32_t x, uint
     Encode(writer, x, y, m_nodes[m_shape.Node(0, x, y)].value + 1);
 }
 
-void JP2_Tag_Tree_Decoder::Init(uint32_t across, uint32_t down) {
-    m_shape = JP2_Tag_Tree_Shape(across, down);
-    m_nodes.assign(m_shape.Nodes(), Node{});
+void JP2_Tag_Tree_Decoder::Init(const JP2_Tag_Tree_Shape& shape) {
+    m_nodes.assign(shape.Nodes(), Node{});
 }
 
-int32_t JP2_Tag_Tree_Decoder::Decode(JP2_Bit_Reader& reader, uint32_t x, uint32_t y, uint32_t threshold,
-                                     bool& below) {
-    const int32_t result = Descend(reader, x, y, threshold);
-    const Node& leaf = m_nodes[m_shape.Node(0, x, y)];
+void JP2_Tag_Tree_Decoder::Free() {
+    m_nodes.clear();
+    m_nodes.shrink_to_fit();
+}
+
+int32_t JP2_Tag_Tree_Decoder::Decode(const JP2_Tag_Tree_Shape& shape, JP2_Bit_Reader& reader, uint32_t x,
+                                     uint32_t y, uint32_t threshold, bool& below) {
+    const Node& leaf = Descend(shape, reader, x, y, threshold);
     below = leaf.done && leaf.value < threshold;
-    return result;
+    return leaf.done || leaf.value >= threshold ? JP2_Success : JP2_More_Bytes_Required;
 }
 
-int32_t JP2_Tag_Tree_Decoder::Decode_Value(JP2_Bit_Reader& reader, uint32_t x, uint32_t y, uint32_t& value) {
-    const int32_t result = Descend(reader, x, y, UINT32_MAX);
-    value = m_nodes[m_shape.Node(0, x, y)].value;
-    return result;
+int32_t JP2_Tag_Tree_Decoder::Decode_Value(const JP2_Tag_Tree_Shape& shape, JP2_Bit_Reader& reader,
+                                           uint32_t x, uint32_t y, uint32_t& value) {
+    constexpr uint32_t never = INT32_MAX;
+    const Node& leaf = Descend(shape, reader, x, y, never);
+    value = leaf.value;
+    return leaf.done ? JP2_Success : JP2_More_Bytes_Required;
 }
 
-int32_t JP2_Tag_Tree_Decoder::Descend(JP2_Bit_Reader& reader, uint32_t x, uint32_t y, uint32_t threshold) {
+// Returns the leaf. Where the data ends, it is left undecided and below the threshold.
+const JP2_Tag_Tree_Decoder::Node& JP2_Tag_Tree_Decoder::Descend(const JP2_Tag_Tree_Shape& shape,
+                                                                JP2_Bit_Reader& reader, uint32_t x,
+                                                                uint32_t y, uint32_t threshold) {
     uint32_t bound = 0;
-    for (uint32_t level = m_shape.Levels(); level-- > 0;) {
-        Node& node = m_nodes[m_shape.Node(level, x, y)];
-        if (!node.done) node.value = std::max(node.value, bound);
-        while (!node.done && node.value < threshold) {
+    bool ended = false;
+    for (uint32_t level = shape.Levels(); level-- > 0;) {
+        Node& node = m_nodes[shape.Node(level, x, y)];
+        if (!node.done && node.value < bound) node.value = bound;
+        while (!ended && !node.done && node.value < threshold) {
             const uint32_t bit = reader.Read();
-            if (bit == JP2_Bit_Reader::endOfData) return JP2_More_Bytes_Required;
-            if (bit == 1)
-                node.done = true;
+            if (bit == 0)
+                node.value = node.value + 1;
+            else if (bit == 1)
+                node.done = 1;
             else
-                ++node.value;
+                ended = true;
         }
         bound = node.value;
     }
-    return JP2_Success;
+    return m_nodes[shape.Node(0, x, y)];
 }

@@ -44,23 +44,27 @@ private:
     JP2_Vector<Node> m_nodes;
 };
 
+// Holds no more than the nodes, since a tile may have very many small trees: the shape comes with every call.
 class JP2_Tag_Tree_Decoder {
 public:
     explicit JP2_Tag_Tree_Decoder(std::pmr::memory_resource* memory) : m_nodes(memory) {}
 
-    void Init(uint32_t across, uint32_t down);
+    void Init(const JP2_Tag_Tree_Shape& shape);
+    void Free();
     // Reads until it is known whether the leaf's value is below the threshold; JP2_More_Bytes_Required at the
     // end of the data.
-    int32_t Decode(JP2_Bit_Reader& reader, uint32_t x, uint32_t y, uint32_t threshold, bool& below);
-    int32_t Decode_Value(JP2_Bit_Reader& reader, uint32_t x, uint32_t y, uint32_t& value);
+    int32_t Decode(const JP2_Tag_Tree_Shape& shape, JP2_Bit_Reader& reader, uint32_t x, uint32_t y,
+                   uint32_t threshold, bool& below);
+    int32_t Decode_Value(const JP2_Tag_Tree_Shape& shape, JP2_Bit_Reader& reader, uint32_t x, uint32_t y,
+                         uint32_t& value);
 
 private:
     struct Node {
-        uint32_t value = 0; // a lower bound until done
-        bool done = false;
+        uint32_t value : 31 = 0; // a lower bound until done
+        uint32_t done : 1 = 0;
     };
-    int32_t Descend(JP2_Bit_Reader& reader, uint32_t x, uint32_t y, uint32_t threshold);
+    const Node& Descend(const JP2_Tag_Tree_Shape& shape, JP2_Bit_Reader& reader, uint32_t x, uint32_t y,
+                        uint32_t threshold);
 
-    JP2_Tag_Tree_Shape m_shape{0, 0};
     JP2_Vector<Node> m_nodes;
 };
