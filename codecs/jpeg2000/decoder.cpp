@@ -25,7 +25,7 @@ JP2_Rect Multiply(const JP2_Rect& area, uint32_t factor) {
 class ComponentDecoder final : public JP2_Codeblock_Source {
 public:
     ComponentDecoder(JP2_Decompress_Handle& handle, JP2_Packet_Reader& packets, const JP2_Tile& tile,
-                     uint32_t index, uint32_t droppedLevels, const JP2_Rect& region)
+                     uint32_t index, uint32_t droppedLevels, const JP2_Rect& region, uint16_t channel)
         : m_packets(packets), m_index(index), m_component(tile.components[index]),
           m_resolution(m_component.coding.levels - droppedLevels),
           m_rowStep(uint64_t{m_component.component.yrsiz} << droppedLevels),
@@ -59,9 +59,13 @@ private:
 class RegionDecoder {
 public:
     RegionDecoder(JP2_Decompress_Handle& handle, const JP2_Region& region)
-        : m_handle(handle), m_image(handle.codestream.image), m_regions(&handle.memory) {
+        : m_handle(handle), m_image(handle.codestream.image), m_regions(&handle.memory),
+          m_channels(m_image.components.size(), &handle.memory) {
         for (uint32_t c = 0; c < m_image.components.size(); ++c)
             m_regions.push_back(Component_Region(region, c));
+        const auto& order = handle.channels.components;
+        for (std::size_t channel = 0; channel < order.size(); ++channel)
+            m_channels[order[channel]] = static_cast<uint16_t>(channel);
     }
 
     int32_t Decode() {

@@ -188,7 +188,7 @@ int32_t JP2_Decompress_Get_Property(JP2_Decompress_Handle* handle, int32_t id, u
         *value = image.wideSamples;
         return JP2_Success;
     case JP2_PROP_COLOR_SPACE:
-        *value = ReportedColor(*handle, handle->file.colorSpace);
+        *value = ReportedColor(*handle);
         return JP2_Success;
     case JP2_PROP_BIG_ENDIAN:
         *value = output.bigEndian;
