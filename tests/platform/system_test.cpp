@@ -1,0 +1,71 @@
+#include "platform/errorcode.h"
+#include "platform/module.h"
+#include "platform/path.h"
+#include "platform/random.h"
+#include "platform/time.h"
+
+#include <gtest/gtest.h>
+
+#include <dlfcn.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <regex>
+
+using namespace platform;
+
+TEST(ErrorCode, HostsKnowTheseNumbers) {
+    const std::pair<int, Code> cases[] = {{0, 0},        {ENOENT, 2},  {EACCES, 5},        {ENOSPC, 112},
+                                          {EEXIST, 183}, {EFBIG, 112}, {ETIMEDOUT, 10060}, {12345, 31}};
+    for (const auto& [number, code] : cases) {
+        EXPECT_EQ(CodeFromErrno(number), code);
+        EXPECT_FALSE(CodeText(code).empty());
+    }
+    EXPECT_EQ(CodeText(99999), u"");
+    errno = EEXIST;
+    {
+        const ErrnoKeeper keeper;
+        errno = 0;
+    }
+    EXPECT_EQ(errno, EEXIST);
+}
+
+TEST(Time, SplitsMomentsInBothZones) {
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    const auto text = [](const Calendar& c) {
+        char buffer[100];
+        std::snprintf(buffer, sizeof buffer, "%d-%d-%d %d:%d:%d.%d w%d %+d", c.year, c.month, c.day, c.hour,
+                      c.minute, c.second, c.millisecond, c.weekday, c.offsetMinutes);
+        return std::string(buffer);
+    };
+    EXPECT_EQ(text(Utc(1709643909042)), "2024-3-5 13:5:9.42 w2 +0");
+    EXPECT_EQ(text(Local(1709643909042)), "2024-3-5 14:5:9.42 w2 +60");
+    EXPECT_EQ(text(Local(1720000000000)), "2024-7-3 11:46:40.0 w3 +120");
+    EXPECT_EQ(text(Utc(-1)), "1969-12-31 23:59:59.999 w3 +0");
+    unsetenv("TZ");
+    EXPECT_GT(NowMs(), 1709643909042);
+}
+
+TEST(Random, UuidsAreWellFormedAndDiffer) {
+    const std::string uuid = NewUuid();
+    EXPECT_TRUE(std::regex_match(
+        uuid, std::regex("[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}")))
+        << uuid;
+    EXPECT_NE(uuid, NewUuid());
+}
+
+TEST(Module, LoadsByAbsolutePathOnly) {
+    Code code;
+    EXPECT_EQ(LoadModule(u"libc.so.6", code), nullptr);
+    EXPECT_EQ(code, ModuleNotFound);
+    EXPECT_EQ(LoadModule(u"/none.so", code), nullptr);
+    EXPECT_EQ(code, ModuleNotFound);
+
+    Dl_info library;
+    ASSERT_NE(dladdr(reinterpret_cast<void*>(&std::getenv), &library), 0);
+    void* module = LoadModule(PathText(library.dli_fname), code);
+    ASSERT_NE(module, nullptr);
+    EXPECT_NE(ModuleSymbol(module, "getenv"), nullptr);
+    EXPECT_EQ(ModuleSymbol(module, "no_such_function"), nullptr);
+    UnloadModule(module);
+}
