@@ -46,8 +46,7 @@ public:
         while (held < kSize) {
             const std::uint64_t got = Source()->Read(bytes + held, count * kSize - held);
             if (got == 0) {
-                std::memcpy(m_carry.data(), bytes, held);
-                m_carried = held;
+                m_carried = 0;
                 if (held != 0) ReportError(this->m_context, BSE_E_STREAM_LENGTH);
                 return 0;
             }

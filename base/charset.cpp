@@ -216,6 +216,7 @@ bool CCharsetReader<To, From>::ReadBlock() {
         m_pending.resize(kept + got);
         if (got == 0) {
             if (kept != 0) OnCutSequence();
+            m_pending.clear(); // told once
             return false;
         }
         const std::size_t used = Convert(m_pending, m_converted);

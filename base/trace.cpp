@@ -1,6 +1,7 @@
 #include "base/trace.h"
 
 #include "base/format.h"
+#include "base/unicode.h"
 #include "platform/errorcode.h"
 #include "platform/file.h"
 #include "platform/path.h"
@@ -16,7 +17,9 @@ namespace {
 // A record is one line; longer messages are cut.
 constexpr std::size_t kLongestMessage = 1023;
 
-void CutMessage(std::string& message) {
+// Texts from files may be no valid UTF-8, but the trace always is.
+void CleanMessage(std::string& message) {
+    message = ToUtf8(ToUtf16(message));
     if (message.size() <= kLongestMessage) return;
     std::size_t end = kLongestMessage;
     while (end > 0 && (message[end] & 0xC0) == 0x80) --end; // not within a character
@@ -121,7 +124,7 @@ bool CTracer::Trace(TraceSeverity severity, std::string_view component, std::str
         std::string message;
         try {
             AppendFormat(message, kTraceFormat, format, arguments);
-            CutMessage(message);
+            CleanMessage(message);
         } catch (const std::exception&) {
             message = "Exception while formatting trace message.";
             formatted = false;
