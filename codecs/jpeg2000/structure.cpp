@@ -63,6 +63,7 @@ uint64_t JP2_Resolution::Precinct_Of_Block(uint32_t band, uint32_t column, uint3
 void JP2_Tile_Component::Build() {
     const uint32_t levels = coding.levels;
     resolutions.assign(levels + 1, JP2_Resolution{});
+    window = bounds;
     for (uint32_t r = 0; r <= levels; ++r) {
         JP2_Resolution& resolution = resolutions[r];
         const uint32_t shift = levels - r;
@@ -110,6 +111,7 @@ void JP2_Tile_Component::Set_Window(const JP2_Rect& area) {
     // The longest synthesis filter reaches at most this far on each band's own grid, however many levels
     // follow.
     constexpr uint32_t margin = 5;
+    window = JP2_Intersect(bounds, area);
     for (JP2_Resolution& resolution : resolutions)
         for (uint32_t b = 0; b < resolution.bandCount; ++b) {
             JP2_Band& band = resolution.bands[b];

@@ -104,12 +104,11 @@ struct JP2_Band {
     uint16_t index = 0;         // in exponents and mantissas
     uint32_t magnitudeBits = 0; // Mb, without a region of interest's shift
 
-    // Filled by quantise.cpp. The synthesis factor replaces the K scaling that the wavelet leaves out.
+    // Filled by quantise.cpp.
     float quantStep = 1;
     float distortionWeight = 0;
     float dequantStep = 1;
     int32_t dequantStepFixed = 1 << 26;
-    float synthesisFactor = 1;
 
     // Decoder: the part of the band that the requested region needs, filter margins included.
     JP2_Rect window;
@@ -145,6 +144,8 @@ struct JP2_Tile_Component {
     // before the wavelet is made.
     bool wide = false;
     JP2_Vector<JP2_Resolution> resolutions; // levels + 1, the lowest first
+    // Decoder: the part of the bounds that the requested region needs.
+    JP2_Rect window;
 
     // Cuts the component from bounds and coding. Precedes everything that reads the resolutions.
     void Build();

@@ -1,0 +1,219 @@
+#include "codecs/jpeg2000/mqcoder.h"
+
+#include "common/byteorder.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace {
+
+struct Row {
+    std::uint16_t qe;
+    std::uint8_t nmps;
+    std::uint8_t nlps;
+    bool switches;
+};
+
+// ISO/IEC 15444-1 Table C.2.
+constexpr std::array<Row, 47> kRows = {{
+    {0x5601, 1, 1, true},    {0x3401, 2, 6, false},   {0x1801, 3, 9, false},   {0x0AC1, 4, 12, false},
+    {0x0521, 5, 29, false},  {0x0221, 38, 33, false}, {0x5601, 7, 6, true},    {0x5401, 8, 14, false},
+    {0x4801, 9, 14, false},  {0x3801, 10, 14, false}, {0x3001, 11, 17, false}, {0x2401, 12, 18, false},
+    {0x1C01, 13, 20, false}, {0x1601, 29, 21, false}, {0x5601, 15, 14, true},  {0x5401, 16, 14, false},
+    {0x5101, 17, 15, false}, {0x4801, 18, 16, false}, {0x3801, 19, 17, false}, {0x3401, 20, 18, false},
+    {0x3001, 21, 19, false}, {0x2801, 22, 19, false}, {0x2401, 23, 20, false}, {0x2201, 24, 21, false},
+    {0x1C01, 25, 22, false}, {0x1801, 26, 23, false}, {0x1601, 27, 24, false}, {0x1401, 28, 25, false},
+    {0x1201, 29, 26, false}, {0x1101, 30, 27, false}, {0x0AC1, 31, 28, false}, {0x09C1, 32, 29, false},
+    {0x08A1, 33, 30, false}, {0x0521, 34, 31, false}, {0x0441, 35, 32, false}, {0x02A1, 36, 33, false},
+    {0x0221, 37, 34, false}, {0x0141, 38, 35, false}, {0x0111, 39, 36, false}, {0x0085, 40, 37, false},
+    {0x0049, 41, 38, false}, {0x0025, 42, 39, false}, {0x0015, 43, 40, false}, {0x0009, 44, 41, false},
+    {0x0005, 45, 42, false}, {0x0001, 45, 43, false}, {0x5601, 46, 46, false},
+}};
+
+constexpr std::array<JP2_MQ_State, 94> BuildStates() {
+    std::array<JP2_MQ_State, 94> states{};
+    for (std::size_t i = 0; i < states.size(); ++i) {
+        const Row& row = kRows[i / 2];
+        const std::size_t mps = i % 2;
+        states[i].qe = row.qe;
+        states[i].mps = static_cast<std::uint8_t>(mps);
+        states[i].shift = static_cast<std::uint8_t>(std::countl_zero(row.qe));
+        states[i].next[0] = static_cast<std::uint8_t>(2 * row.nmps + mps);
+        states[i].next[1] = static_cast<std::uint8_t>(2 * row.nlps + (row.switches ? 1 - mps : mps));
+    }
+    return states;
+}
+
+struct CodeRegister {
+    std::uint32_t c;
+    std::uint32_t ct;
+};
+
+// BYTEOUT of C.2.7.
+inline CodeRegister ByteOut(std::uint32_t c, std::uint8_t*& pending) {
+    if (*pending != 0xFF && c >= 0x8000000) {
+        ++*pending;
+        c &= 0x7FFFFFF;
+    }
+    if (*pending == 0xFF) {
+        *++pending = static_cast<std::uint8_t>(c >> 20);
+        return {c & 0xFFFFF, 7};
+    }
+    *++pending = static_cast<std::uint8_t>(c >> 19);
+    return {c & 0x7FFFF, 8};
+}
+
+} // namespace
+
+constexpr std::array<JP2_MQ_State, 94> JP2_MQ_States = BuildStates();
+
+void JP2_MQ_Reset_Contexts(JP2_MQ_Contexts& contexts) {
+    contexts.fill(JP2_MQ_States[0]);
+    contexts[JP2_MQ_RUN_LENGTH] = JP2_MQ_States[2 * 3];
+    contexts[1] = JP2_MQ_States[2 * 4]; // no significant neighbour
+    contexts[JP2_MQ_UNIFORM] = JP2_MQ_States[2 * 46];
+}
+
+void JP2_MQ_Encoder::Init(std::uint8_t* output) {
+    m_start = output;
+    m_pending = output - 1;
+    Begin_Codeword();
+    Reset_Contexts();
+}
+
+void JP2_MQ_Encoder::Begin_Codeword() {
+    m_a = 0x8000;
+    m_c = 0;
+    m_ct = 12;
+    m_codeword = m_pending + 1;
+}
+
+void JP2_MQ_Encoder::Encode(std::span<const std::uint8_t> decisions) {
+    std::uint32_t a = m_a, c = m_c, ct = m_ct;
+    std::uint8_t* pending = m_pending;
+    for (const std::uint8_t decision : decisions) {
+        JP2_MQ_State& context = m_contexts[decision >> 1];
+        const JP2_MQ_State state = context;
+        const bool lps = (decision & 1) != state.mps;
+        a -= state.qe;
+        if (!lps && (a & 0x8000)) {
+            c += state.qe;
+            continue;
+        }
+        // The more probable symbol has the upper part of the interval, or the larger one if that is the
+        // lower.
+        const bool lower = lps != (a < state.qe);
+        std::uint32_t shift = lower ? state.shift : (a < 0x4000 ? 2 : 1);
+        c += lower ? 0 : state.qe;
+        a = (lower ? state.qe : a) << shift;
+        context = JP2_MQ_States[state.next[lps]];
+        while (shift >= ct) {
+            shift -= ct;
+            const CodeRegister next = ByteOut(c << ct, pending);
+            c = next.c;
+            ct = next.ct;
+        }
+        c <<= shift;
+        ct -= shift;
+    }
+    m_a = a;
+    m_c = c;
+    m_ct = ct;
+    m_pending = pending;
+}
+
+void JP2_MQ_Encoder::Flush() {
+    const std::uint32_t top = m_c + m_a;
+    m_c |= 0xFFFF;
+    if (m_c >= top) m_c -= 0x8000;
+    for (int i = 0; i < 2; ++i) {
+        const CodeRegister next = ByteOut(m_c << m_ct, m_pending);
+        m_c = next.c;
+        m_ct = next.ct;
+    }
+    // A decoder supplies these bits itself past the end of the data.
+    for (;;) {
+        if (m_pending >= m_codeword && *m_pending == 0xFF)
+            --m_pending;
+        else if (m_pending > m_codeword && m_pending[-1] == 0xFF && *m_pending == 0x7F)
+            m_pending -= 2;
+        else
+            break;
+    }
+    ++m_pending;
+    // Now one past the codeword, as Stored expects of a byte that is still pending.
+}
+
+void JP2_MQ_Encoder::Restart() {
+    Flush();
+    --m_pending;
+    Begin_Codeword();
+}
+
+std::uint32_t JP2_MQ_Encoder::Stored() const {
+    // Before the first byte of a codeword nothing is pending.
+    return static_cast<std::uint32_t>(std::max(m_pending, m_codeword) - m_start);
+}
+
+std::uint32_t JP2_MQ_Encoder::Length_Estimate() const {
+    const bool mayStuff = m_pending >= m_codeword && *m_pending >= 0xFE;
+    return m_ct < (mayStuff ? 5u : 4u) ? 5 : 4;
+}
+
+void JP2_MQ_Decoder::Begin(std::span<const std::uint8_t> segment) {
+    m_next = segment.data();
+    m_end = m_next + segment.size();
+    m_supplied = 0;
+    m_byte = 0;
+    m_rawBits = 0;
+}
+
+void JP2_MQ_Decoder::Begin_MQ(std::span<const std::uint8_t> segment) {
+    Begin(segment);
+    // The first bit of the data stands one below the top bit of the interval.
+    const Filled filled = Fill(0, -15);
+    registers = {0, filled.c, filled.bits};
+}
+
+void JP2_MQ_Decoder::Begin_Raw(std::span<const std::uint8_t> segment) {
+    Begin(segment);
+}
+
+JP2_MQ_Decoder::Filled JP2_MQ_Decoder::Fill(std::uint64_t c, std::int64_t bits) {
+    if (m_byte != 0xFF && m_end - m_next >= 4) {
+        const std::uint32_t four = common::LoadBigEndian<std::uint32_t>(m_next);
+        const bool stuffing = ((~four - 0x01010101u) & four & 0x80808080u) != 0;
+        if (!stuffing) {
+            m_next += 4;
+            m_byte = four & 0xFF;
+            return {c + (std::uint64_t{four} << (kFraction - bits - 32)), bits + 32};
+        }
+    }
+    while (bits <= kFraction - 8) {
+        if (m_next == m_end || (m_byte == 0xFF && *m_next > 0x8F)) {
+            // Ones for good: the data ended, or a marker stands in it.
+            m_end = m_next;
+            m_supplied += kFraction - bits;
+            return {c + ((std::uint64_t{1} << (kFraction - bits)) - 1), kFraction};
+        }
+        // After 0xFF a byte has only seven new bits; its top one is a carry.
+        const int width = m_byte == 0xFF ? 7 : 8;
+        m_byte = *m_next++;
+        c += std::uint64_t{m_byte} << (kFraction - bits - width);
+        bits += width;
+    }
+    return {c, bits};
+}
+
+std::uint32_t JP2_MQ_Decoder::Read_Raw_Bit() {
+    if (m_rawBits == 0) {
+        if (m_next == m_end || (m_byte == 0xFF && *m_next > 0x8F)) {
+            m_end = m_next;
+            m_supplied = 1;
+            return 1;
+        }
+        m_rawBits = m_byte == 0xFF ? 7 : 8;
+        m_byte = *m_next++;
+    }
+    return m_byte >> --m_rawBits & 1;
+}

@@ -1,0 +1,134 @@
+// The arithmetic coder of ISO/IEC 15444-1 Annex C in both directions, and the raw bits of the
+// arithmetic-coding bypass.
+//
+// Both coders spend most of a picture's time here. Their working registers are therefore small records of
+// their own, which a caller copies into a local, works on for the length of a coding pass, and stores back.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+// The contexts of Annex D as this codec numbers them: a label of the standard plus one, after run-length.
+inline constexpr std::uint32_t JP2_MQ_RUN_LENGTH = 0;
+inline constexpr std::uint32_t JP2_MQ_UNIFORM = 18;
+inline constexpr std::size_t JP2_MQ_CONTEXTS = 19;
+
+// One probability state with one sense of the more probable symbol, so that a switch of the sense is a
+// transition like any other.
+struct JP2_MQ_State {
+    std::uint32_t qe;
+    std::uint8_t mps;
+    std::uint8_t shift;   // that renormalises an interval of qe
+    std::uint8_t next[2]; // after the more probable symbol, after the less probable one
+};
+
+// Entry 2s + m is row s of Table C.2 with the sense m.
+extern const std::array<JP2_MQ_State, 94> JP2_MQ_States;
+
+using JP2_MQ_Contexts = std::array<JP2_MQ_State, JP2_MQ_CONTEXTS>;
+
+void JP2_MQ_Reset_Contexts(JP2_MQ_Contexts& contexts);
+
+// Codes decisions into a buffer of the caller, who provides enough room: a decision adds less than two bytes.
+class JP2_MQ_Encoder {
+public:
+    // The byte before `output` must exist and must not be 0xFF; it is read, never changed.
+    void Init(std::uint8_t* output);
+    void Reset_Contexts() { JP2_MQ_Reset_Contexts(m_contexts); }
+
+    // Codes a list of decisions, each given as 2 * context + decision.
+    void Encode(std::span<const std::uint8_t> decisions);
+
+    // Ends the codeword; Stored is the whole length afterwards.
+    void Flush();
+    // Ends the codeword and begins another one right behind it. The contexts go on.
+    void Restart();
+
+    // Whether anything was coded since the last Init or Restart.
+    [[nodiscard]] bool Has_Coded() const { return m_a != 0x8000 || m_c != 0 || m_ct != 12; }
+    [[nodiscard]] std::uint32_t Stored() const;
+    // How many bytes behind the stored ones a decoder needs at most for all that was coded so far.
+    [[nodiscard]] std::uint32_t Length_Estimate() const;
+
+private:
+    void Begin_Codeword();
+
+    std::uint32_t m_a = 0x8000;
+    std::uint32_t m_c = 0;
+    std::uint32_t m_ct = 12;
+    std::uint8_t* m_pending = nullptr; // the last byte formed, which a carry may still change
+    std::uint8_t* m_start = nullptr;
+    std::uint8_t* m_codeword = nullptr;
+    JP2_MQ_Contexts m_contexts{};
+};
+
+// Reads the codeword segments of one code-block. Past the end of a segment, or past a marker in it, it
+// supplies one-bits, as the encoder counts on.
+class JP2_MQ_Decoder {
+public:
+    // The interval, less the half that it never falls below, and the code register. Both hold 47 bits below
+    // the 16 of the standard, so that bytes are fetched several at a time and a decision that needs no
+    // renormalisation shows in the signs alone.
+    struct Registers {
+        std::uint64_t a;
+        std::uint64_t c;
+        std::int64_t bits; // fetched ones below the 16 bits
+    };
+
+    void Reset_Contexts() { JP2_MQ_Reset_Contexts(contexts); }
+    // Each takes the bytes of one codeword segment, which must live as long as it is read.
+    void Begin_MQ(std::span<const std::uint8_t> segment);
+    void Begin_Raw(std::span<const std::uint8_t> segment);
+
+    // Whether decisions now rest on supplied bits.
+    [[nodiscard]] bool Past_End(const Registers& r) const { return r.bits < m_supplied; }
+    [[nodiscard]] bool Raw_Past_End() const { return m_supplied != 0; }
+
+    [[gnu::always_inline]] std::uint32_t Decode(Registers& r, std::uint32_t context);
+    [[nodiscard]] std::uint32_t Read_Raw_Bit();
+
+    Registers registers{};
+    JP2_MQ_Contexts contexts{};
+
+private:
+    struct Filled {
+        std::uint64_t c;
+        std::int64_t bits;
+    };
+    static constexpr int kFraction = 47;
+    static constexpr std::uint64_t kHalf = std::uint64_t{0x8000} << kFraction;
+
+    void Begin(std::span<const std::uint8_t> segment);
+    [[gnu::noinline]] Filled Fill(std::uint64_t c, std::int64_t bits);
+
+    const std::uint8_t* m_next = nullptr;
+    const std::uint8_t* m_end = nullptr;
+    std::int64_t m_supplied = 0; // one-bits given instead of data
+    std::uint32_t m_byte = 0;    // the last one fetched
+    std::uint32_t m_rawBits = 0;
+};
+
+inline std::uint32_t JP2_MQ_Decoder::Decode(Registers& r, std::uint32_t context) {
+    const JP2_MQ_State state = contexts[context];
+    const std::uint64_t qe = std::uint64_t{state.qe} << kFraction;
+    r.a -= qe;
+    r.c -= qe;
+    if (static_cast<std::int64_t>(r.a | r.c) >= 0) return state.mps;
+
+    const std::uint64_t upper = r.a + kHalf;
+    const bool below = static_cast<std::int64_t>(r.c) < 0;
+    const bool lps = below != (upper < qe);
+    const int shift = below ? state.shift : (upper < kHalf / 2 ? 2 : 1);
+    r.a = ((below ? qe : upper) << shift) - kHalf;
+    r.c = (r.c + (below ? qe : 0)) << shift;
+    r.bits -= shift;
+    contexts[context] = JP2_MQ_States[state.next[lps]];
+    if (r.bits < 0) {
+        const Filled filled = Fill(r.c, r.bits);
+        r.c = filled.c;
+        r.bits = filled.bits;
+    }
+    return state.mps ^ static_cast<std::uint32_t>(lps);
+}
