@@ -24,6 +24,14 @@ inline unsigned JB2_Line_Pixel(const std::uint8_t* line, std::uint32_t x) {
     return line[x >> 3] >> (7 - (x & 7)) & 1;
 }
 
+// Pixels that somebody else owns.
+struct JB2_Bitmap_View {
+    std::uint32_t width;
+    std::uint32_t height;
+    const std::uint8_t* rows;
+    std::size_t stride;
+};
+
 // A bitmap of rows with a fixed stride. Pixels past the width are 0, and each row ends in at least two spare
 // zero bytes, so that readers may look one byte ahead.
 class JB2_Bitmap {
@@ -35,11 +43,15 @@ public:
 
     // All white. Throws std::bad_alloc also for sizes that no sensible picture has.
     void Reset(std::uint32_t width, std::uint32_t height);
+    void Copy(const JB2_Bitmap_View& pixels);
+    void Blacken();
+    operator JB2_Bitmap_View() const { return {m_width, m_height, m_bytes.data(), m_stride}; }
 
     [[nodiscard]] std::uint32_t Width() const { return m_width; }
     [[nodiscard]] std::uint32_t Height() const { return m_height; }
     [[nodiscard]] std::size_t Stride() const { return m_stride; }
     [[nodiscard]] std::size_t RowBytes() const { return (std::size_t{m_width} + 7) / 8; }
+    [[nodiscard]] JB2_Memory& Memory() const { return m_bytes.get_allocator().Memory(); }
     [[nodiscard]] bool Empty() const { return m_width == 0 || m_height == 0; }
     [[nodiscard]] std::uint8_t* Row(std::uint32_t y) { return m_bytes.data() + y * m_stride; }
     [[nodiscard]] const std::uint8_t* Row(std::uint32_t y) const { return m_bytes.data() + y * m_stride; }
@@ -51,17 +63,8 @@ private:
     JB2_Vector<std::uint8_t> m_bytes;
 };
 
-// Pixels that somebody else owns.
-struct JB2_Bitmap_View {
-    std::uint32_t width;
-    std::uint32_t height;
-    const std::uint8_t* rows;
-    std::size_t stride;
-
-    JB2_Bitmap_View(std::uint32_t width, std::uint32_t height, const std::uint8_t* rows, std::size_t stride)
-        : width(width), height(height), rows(rows), stride(stride) {}
-    JB2_Bitmap_View(const JB2_Bitmap& bitmap)
-        : JB2_Bitmap_View(bitmap.Width(), bitmap.Height(), bitmap.Row(0), bitmap.Stride()) {}
-};
+// Combines the part of `source` that lies inside `destination` when its top left pixel is put at (x, y).
+void JB2_Bitmap_Combine(JB2_Bitmap& destination, const JB2_Bitmap& source, std::int64_t x, std::int64_t y,
+                        JB2_Operator op);
 
 } // namespace jbig2

@@ -26,6 +26,9 @@ public:
     [[nodiscard]] void* Alloc(std::uint64_t size);
     void Free(void* block) noexcept;
 
+    // For the block that holds this object: nothing of it may be used afterwards.
+    std::int32_t FreeItself(void* block) const { return m_free(block, m_freeContext); }
+
     // The first result other than 0 of the free callback since the last call.
     std::int32_t TakeFreeResult() { return std::exchange(m_freeResult, 0); }
 

@@ -112,14 +112,15 @@ public:
         return Put_Data(offset, sizeof(T), bytes);
     }
     [[nodiscard]] std::uint32_t Data_Length() const;
+    // All data from `offset` on; -13 when they end before the segment's length.
+    [[nodiscard]] std::int32_t Get_Rest(std::uint64_t offset, JB2_Vector<std::uint8_t>& data);
 
     // Null for segments of other types.
     [[nodiscard]] JB2_Symbol_Dictionary* Symbol_Dictionary() const { return m_symbolDictionary.get(); }
     [[nodiscard]] JB2_Pattern_Dict* Pattern_Dict() const { return m_patternDict.get(); }
 
-    // Reads the header at `position`; on success `headerLength` is its size.
-    [[nodiscard]] std::int32_t Read_Header(const JB2_Read_Data& source, std::uint64_t position,
-                                           std::uint32_t& headerLength);
+    // Reads the header at `position` and moves `position` past it.
+    [[nodiscard]] std::int32_t Read_Header(const JB2_Read_Data& source, std::uint64_t& position);
     // Finds the referred-to segments among those of the file; missing ones only warn.
     void Resolve_Referred(const JB2_File& file);
     [[nodiscard]] std::uint32_t Header_Length() const;
@@ -128,7 +129,6 @@ public:
 
     // The length given by the header (0xFFFFFFFF: not given) and where the data lie, for the file's reader.
     [[nodiscard]] std::uint32_t Location_Length() const { return m_locationLength; }
-    [[nodiscard]] std::uint64_t Location_Offset() const { return m_locationOffset; }
     void Set_Location(std::uint64_t offset, std::uint32_t length);
     [[nodiscard]] std::int32_t Attach_Source(const JB2_Read_Data& source);
 
@@ -136,7 +136,7 @@ public:
     std::optional<std::uint32_t> rowCount;
 
 private:
-    std::int32_t Make_Type_Object();
+    void Make_Type_Object();
 
     JB2_Host& m_host;
     std::uint32_t m_number;

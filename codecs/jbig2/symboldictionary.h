@@ -62,6 +62,9 @@ public:
     [[nodiscard]] std::int32_t Read_Header();
     [[nodiscard]] std::int32_t Write_Header();
 
+    // Why this dictionary, or one that it refers to, can't be decoded; null when it can.
+    [[nodiscard]] const char* Unsupported_Feature() const { return m_unsupported; }
+
     // The new symbols, in the order in which they are coded.
     [[nodiscard]] const JB2_Vector<JB2_Ptr<JB2_Symbol>>& New_Symbols() const { return m_symbols; }
     JB2_Symbol& New_Symbol(); // appends an empty one
@@ -69,7 +72,7 @@ public:
     void Collect_Input(JB2_Vector<JB2_Symbol*>& symbols) const;
     // What this dictionary offers to those that refer to it.
     [[nodiscard]] const JB2_Vector<JB2_Symbol*>& Exported() const { return m_exported; }
-    [[nodiscard]] std::uint32_t Input_Count() const;
+    [[nodiscard]] std::uint64_t Input_Count() const;
     // SBSYMCODELEN for input and new symbols together.
     [[nodiscard]] unsigned Code_Length() const;
 
@@ -91,11 +94,18 @@ public:
     [[nodiscard]] std::int32_t Ensure_Decoded(JB2_Work_Limit& work);
 
 private:
+    [[nodiscard]] const char* Context_Feature() const;
+
     JB2_Segment& m_segment;
     JB2_Vector<JB2_Ptr<JB2_Symbol>> m_symbols;
     JB2_Vector<JB2_Symbol*> m_exported;
+    const char* m_unsupported = nullptr;
     bool m_coded = false;
 };
+
+// Appends the symbols that a text region or dictionary can use: what the dictionaries it refers to export, in
+// order.
+void JB2_Collect_Symbols(const JB2_Segment& segment, JB2_Vector<JB2_Symbol*>& symbols);
 
 // Bits of the symbol numbers of `count` symbols: ceil(log2(count)), 0 for none or one.
 unsigned JB2_Symbol_Code_Length(std::uint64_t count);

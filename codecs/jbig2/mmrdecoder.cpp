@@ -1,0 +1,151 @@
+#include "codecs/jbig2/mmrdecoder.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "codecs/jbig2/mmrcodes.h"
+
+namespace jbig2 {
+
+namespace {
+
+struct RunEntry {
+    std::int16_t run = -1; // -1: no code word starts like this
+    std::uint8_t length = 0;
+};
+
+constexpr unsigned kRunBits = 13;
+
+constexpr std::array<RunEntry, 1 << kRunBits> MakeRunTable(const std::array<MMRCode, 104>& codes) {
+    std::array<RunEntry, 1 << kRunBits> table{};
+    for (unsigned i = 0; i < codes.size(); ++i) {
+        const int run = i < 64 ? static_cast<int>(i) : static_cast<int>(i - 63) * 64;
+        const unsigned spare = kRunBits - codes[i].length;
+        for (unsigned rest = 0; rest < 1u << spare; ++rest) {
+            table[unsigned{codes[i].bits} << spare | rest] = {static_cast<std::int16_t>(run),
+                                                              codes[i].length};
+        }
+    }
+    return table;
+}
+
+constexpr auto kWhiteTable = MakeRunTable(kWhiteRunCodes);
+constexpr auto kBlackTable = MakeRunTable(kBlackRunCodes);
+
+enum class Mode : std::uint8_t { None, Pass, Horizontal, Vertical, Extension };
+
+struct ModeEntry {
+    Mode mode = Mode::None;
+    std::int8_t offset = 0; // a1 - b1 of a vertical mode
+    std::uint8_t length = 0;
+};
+
+constexpr std::array<ModeEntry, 128> MakeModeTable() {
+    std::array<ModeEntry, 128> table{};
+    const auto add = [&](unsigned code, std::uint8_t length, Mode mode, std::int8_t offset) {
+        for (unsigned rest = 0; rest < 128u >> length; ++rest) {
+            table[code << (7 - length) | rest] = {mode, offset, length};
+        }
+    };
+    add(0b0001, 4, Mode::Pass, 0);
+    add(0b001, 3, Mode::Horizontal, 0);
+    add(0b1, 1, Mode::Vertical, 0);
+    add(0b011, 3, Mode::Vertical, 1);
+    add(0b000011, 6, Mode::Vertical, 2);
+    add(0b0000011, 7, Mode::Vertical, 3);
+    add(0b010, 3, Mode::Vertical, -1);
+    add(0b000010, 6, Mode::Vertical, -2);
+    add(0b0000010, 7, Mode::Vertical, -3);
+    add(0b0000001, 7, Mode::Extension, 0);
+    return table;
+}
+
+constexpr auto kModes = MakeModeTable();
+
+} // namespace
+
+JB2_MMR_Decoder::JB2_MMR_Decoder(JB2_Memory& memory, std::uint32_t width, const std::uint8_t* data,
+                                 std::size_t size)
+    : m_width(width), m_bits(data, size), m_reference(4, width, memory), m_changes(memory) {}
+
+std::int32_t JB2_MMR_Decoder::Decode_Line(std::uint8_t* line) {
+    m_changes.clear();
+    if (const std::int32_t result = Decode_Changes(); result != JB2_SUCCESS) return result;
+    std::memset(line, 0, (std::size_t{m_width} + 7) / 8);
+    m_changes.insert(m_changes.end(), 4, m_width);
+    for (std::size_t i = 0; m_changes[i] < m_width; i += 2) {
+        JB2_Line_Set_Bits(line, m_changes[i], m_changes[i + 1] - m_changes[i]);
+    }
+    m_changes.swap(m_reference);
+    return JB2_SUCCESS;
+}
+
+std::int32_t JB2_MMR_Decoder::Decode_Changes() {
+    std::int64_t a0 = -1; // before the first pixel, so that a change there counts as right of it
+    std::size_t b1 = 0;   // in m_reference: the first change right of a0 to the colour that a0 hasn't
+    bool black = false;
+    while (a0 < m_width) {
+        const ModeEntry entry = kModes[m_bits.Peek(7)];
+        m_bits.Skip(entry.length);
+        switch (entry.mode) {
+        case Mode::Pass:
+            a0 = m_reference[b1 + 1];
+            break;
+        case Mode::Vertical: {
+            const std::int64_t a1 = std::int64_t{m_reference[b1]} + entry.offset;
+            if (a1 < std::max<std::int64_t>(a0, 0) || a1 > m_width || (a1 == a0 && a0 > 0))
+                return JB2_ERROR_INTERNAL;
+            Add_Change(static_cast<std::uint32_t>(a1));
+            a0 = a1;
+            black = !black;
+            b1 = b1 > 0 ? b1 - 1 : 1;
+            break;
+        }
+        case Mode::Horizontal:
+            a0 = std::max<std::int64_t>(a0, 0);
+            for (const bool colour : {black, !black}) {
+                const std::int64_t run = Decode_Run(colour);
+                if (run < 0 || a0 + run > m_width) return JB2_ERROR_INTERNAL;
+                a0 += run;
+                Add_Change(static_cast<std::uint32_t>(a0));
+            }
+            break;
+        case Mode::Extension:
+            return JB2_SUCCESS;
+        case Mode::None:
+            return JB2_ERROR_INTERNAL;
+        }
+        while (m_reference[b1] <= a0 && m_reference[b1] < m_width) b1 += 2;
+    }
+    return JB2_SUCCESS;
+}
+
+void JB2_MMR_Decoder::Add_Change(std::uint32_t column) {
+    // A run of no pixels changes nothing: its neighbours are one run.
+    if (!m_changes.empty() && m_changes.back() == column) {
+        m_changes.pop_back();
+    } else {
+        m_changes.push_back(column);
+    }
+}
+
+std::int64_t JB2_MMR_Decoder::Decode_Run(bool black) {
+    const auto& table = black ? kBlackTable : kWhiteTable;
+    std::int64_t run = 0;
+    while (true) {
+        const RunEntry entry = table[m_bits.Peek(kRunBits)];
+        if (entry.run < 0 || run > m_width) return -1;
+        m_bits.Skip(entry.length);
+        run += entry.run;
+        if (entry.run < 64) return run;
+    }
+}
+
+void JB2_MMR_Decoder::Next_Bitmap() {
+    m_reference.assign(4, m_width);
+    m_bits.Skip(24);
+    m_bits.Align();
+}
+
+} // namespace jbig2
