@@ -8,9 +8,10 @@
 
 #include <dlfcn.h>
 
+#include <cctype>
 #include <cerrno>
 #include <cstdlib>
-#include <regex>
+#include <string_view>
 
 using namespace platform;
 
@@ -48,9 +49,13 @@ TEST(Time, SplitsMomentsInBothZones) {
 
 TEST(Random, UuidsAreWellFormedAndDiffer) {
     const std::string uuid = NewUuid();
-    EXPECT_TRUE(std::regex_match(
-        uuid, std::regex("[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}")))
-        << uuid;
+    std::string shape = uuid;
+    for (char& c : shape)
+        if (std::isxdigit(static_cast<unsigned char>(c)) && !std::isupper(static_cast<unsigned char>(c)))
+            c = 'x';
+    EXPECT_EQ(shape, "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx");
+    EXPECT_EQ(uuid[14], '4');
+    EXPECT_NE(std::string_view("89ab").find(uuid[19]), std::string_view::npos);
     EXPECT_NE(uuid, NewUuid());
 }
 
