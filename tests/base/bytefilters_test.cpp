@@ -10,6 +10,7 @@
 #include "base/filters/ycbcr.h"
 #include "base/streams/memory.h"
 
+#include <cstdlib>
 #include <functional>
 #include <gtest/gtest.h>
 #include <random>
@@ -149,6 +150,10 @@ TEST(ByteFilters, WhatWasWrittenComesBackAtEveryLengthAndReadSize) {
             ASSERT_TRUE(errors.m_codes.empty()) << pair.name << " at " << length;
         }
     }
+}
+
+TEST(ByteFilters, OtherProgramsAgree) {
+    EXPECT_EQ(std::system("python3 " KALVEX_TEST_DIR "/judgefilters.py " KALVEX_BUILD_DIR "/filtertool"), 0);
 }
 
 // A source that can only be read byte by byte is one that goes on behind the coded data, as around the inline

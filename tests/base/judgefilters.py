@@ -1,0 +1,135 @@
+"""Lets other programs judge the byte filters: they read what we write, and we read what they write.
+
+    judgefilters.py FILTERTOOL
+"""
+import base64
+import pathlib
+import random
+import re
+import struct
+import subprocess
+import sys
+import tempfile
+import zlib
+
+TOOL = sys.argv[1]
+WIDTH, HEIGHT = 300, 70
+
+
+def run(*command, data=b""):
+    return subprocess.run([str(c) for c in command], input=data, capture_output=True, check=True).stdout
+
+
+def expect(equal, what):
+    if not equal:
+        sys.exit("differs: " + what)
+
+
+def picture(bytes_per_row):
+    """Rows that resemble each other, with some noise."""
+    chance = random.Random(1)
+    row = bytearray(chance.randbytes(bytes_per_row))
+    rows = b""
+    for _ in range(HEIGHT):
+        for _ in range(bytes_per_row // 8):
+            row[chance.randrange(bytes_per_row)] = chance.randrange(256)
+        rows += row
+    return rows
+
+
+def write_tiff(path, strip, colors, bits, compression):
+    """Big-endian, as PDF wants 16-bit samples; one strip."""
+    tags = [(256, 4, [WIDTH]), (257, 4, [HEIGHT]), (258, 3, [bits] * colors), (259, 3, [compression]),
+            (262, 3, [2 if colors == 3 else 1]), (273, 4, [0]), (277, 3, [colors]), (278, 4, [HEIGHT]),
+            (279, 4, [len(strip)])]
+    extra, entries = b"", b""
+    end = 8 + 2 + 12 * len(tags) + 4
+    room = sum(2 * len(v) for _, t, v in tags if t == 3 and len(v) > 2)
+    for tag, kind, values in tags:
+        if tag == 273:
+            values = [end + room]
+        data = b"".join(struct.pack(">H" if kind == 3 else ">I", v) for v in values)
+        if len(data) > 4:
+            data, extra = struct.pack(">I", end + len(extra)), extra + data
+        entries += struct.pack(">HHI", tag, kind, len(values)) + data.ljust(4, b"\0")
+    path.write_bytes(struct.pack(">2sHIH", b"MM", 42, 8, len(tags)) + entries + bytes(4) + extra + strip)
+
+
+def read_strips(path):
+    data = path.read_bytes()
+    offset = struct.unpack_from(">I", data, 4)[0]
+    tags = {}
+    for i in range(struct.unpack_from(">H", data, offset)[0]):
+        tag, kind, count, value = struct.unpack_from(">HHII", data, offset + 2 + 12 * i)
+        letter = {3: "H", 4: "I"}.get(kind)
+        if not letter:
+            continue
+        size = struct.calcsize(letter) * count
+        start = offset + 2 + 12 * i + 8 if size <= 4 else value
+        tags[tag] = struct.unpack_from(">%d%s" % (count, letter), data, start)
+    return [data[at:at + size] for at, size in zip(tags[273], tags[279])]
+
+
+def judge_python():
+    data = picture(WIDTH) + bytes(50) + b"a" * 333
+    expect(zlib.decompress(run(TOOL, "encode", "flate", data=data)) == data, "our Flate read by zlib")
+    for level in 0, 1, 9:
+        expect(run(TOOL, "decode", "flate", data=zlib.compress(data, level)) == data, "Flate written by zlib")
+    for length in 0, 1, 4, 5, 6, 7, len(data):
+        part = data[-length:] if length else b""
+        expect(base64.a85decode(run(TOOL, "encode", "ascii85", data=part)[:-2]) == part, "our ASCII85")
+        expect(run(TOOL, "decode", "ascii85", data=base64.a85encode(part, wrapcol=70) + b"~>") == part, "ASCII85")
+    expect(bytes.fromhex(run(TOOL, "encode", "asciihex", data=data)[:-1].decode()) == data, "our ASCIIHex")
+
+
+def judge_libtiff(folder):
+    for colors, bits in (1, 1), (1, 4), (1, 8), (3, 8), (3, 16):
+        row = (WIDTH * colors * bits + 7) // 8
+        pixels = picture(row)
+        plain, coded, back = folder / "plain.tif", folder / "coded.tif", folder / "back.tif"
+        write_tiff(plain, pixels, colors, bits, 1)
+        options = [("lzw", "lzw", []), ("zip", "flate", [])]
+        if bits >= 8:
+            options += [("lzw:2", "lzw", [2, colors, WIDTH, bits]), ("zip:2", "flate", [2, colors, WIDTH, bits])]
+        for compression, name, predictor in options:
+            run("tiffcp", "-B", "-c", compression, plain, coded)
+            strips = b"".join(run(TOOL, "decode", name, *predictor, data=s) for s in read_strips(coded))
+            expect(strips == pixels, "%s from libtiff, %d x %d bits" % (compression, colors, bits))
+        write_tiff(coded, run(TOOL, "encode", "lzw", data=pixels), colors, bits, 5)
+        run("tiffcp", "-B", "-c", "none", "-r", HEIGHT, coded, back)
+        expect(b"".join(read_strips(back)) == pixels, "our LZW read by libtiff")
+
+
+def judge_qpdf(folder):
+    """A PDF whose stream holds our data, and the predicted cross-reference stream that qpdf writes."""
+    data = picture(WIDTH)
+    names = {"flate": "FlateDecode", "ascii85": "ASCII85Decode", "asciihex": "ASCIIHexDecode",
+             "runlength": "RunLengthDecode", "lzw": "LZWDecode"}
+    pdf = folder / "ours.pdf"
+    for name, filter_name in names.items():
+        coded = run(TOOL, "encode", name, data=data)
+        body, places = b"%PDF-1.5\n", []
+        for content in (b"<</Type/Catalog/Pages 2 0 R>>", b"<</Type/Pages/Kids[]/Count 0/Data 3 0 R>>",
+                        b"<</Filter/%s/Length %d>>stream\n%s\nendstream" % (filter_name.encode(), len(coded), coded)):
+            places.append(len(body))
+            body += b"%d 0 obj\n%s\nendobj\n" % (len(places), content)
+        table = b"".join(b"%010d 00000 n \n" % place for place in places)
+        pdf.write_bytes(body + b"xref\n0 4\n0000000000 65535 f \n" + table +
+                        b"trailer\n<</Size 4/Root 1 0 R>>\nstartxref\n%d\n%%%%EOF\n" % len(body))
+        expect(run("qpdf", "--show-object=3", "--filtered-stream-data", pdf) == data, "our %s read by qpdf" % name)
+
+    streams = folder / "streams.pdf"
+    run("qpdf", "--object-streams=generate", pdf, streams)
+    text = streams.read_bytes()
+    number = int(re.search(rb"(\d+) 0 obj\s*<<[^\n]*/Type /XRef", text)[1])
+    columns = int(re.search(rb"/Columns (\d+) /Predictor 12", text)[1])
+    show = ["qpdf", "--show-object=%d" % number]
+    raw = run(*show, "--raw-stream-data", streams)
+    expect(run(TOOL, "decode", "flate", 12, 1, columns, 8, data=raw) ==
+           run(*show, "--filtered-stream-data", streams), "a predicted stream from qpdf")
+
+
+with tempfile.TemporaryDirectory() as name:
+    judge_python()
+    judge_libtiff(pathlib.Path(name))
+    judge_qpdf(pathlib.Path(name))
