@@ -1,21 +1,21 @@
 #include "base/trace.h"
 
+#include "base/date.h"
 #include "base/format.h"
 #include "base/unicode.h"
 #include "platform/errorcode.h"
 #include "platform/file.h"
 #include "platform/path.h"
 #include "platform/process.h"
-#include "platform/time.h"
 
 #include <cstdio>
-#include <cstdlib>
 
 namespace BSE {
 namespace {
 
 // A record is one line; longer messages are cut.
 constexpr std::size_t kLongestMessage = 1023;
+constexpr std::uint16_t kToMillisecond = 0x1FF; // every field of a date but the day of the week
 
 // Texts from files may be no valid UTF-8, but the trace always is.
 void CleanMessage(std::string& message) {
@@ -45,18 +45,6 @@ void AppendField(std::string& to, std::string_view text) {
     to += ',';
 }
 
-std::string FormatTime(const platform::Calendar& time) {
-    const int offset = std::abs(time.offsetMinutes);
-    std::string text;
-    const CFormatArgument arguments[] = {time.year,   time.month,  time.day,        time.hour,
-                                         time.minute, time.second, time.millisecond};
-    AppendFormat(text, kTraceFormat, "%04d-%02d-%02d %02d:%02d:%02d.%03d", arguments);
-    if (offset == 0) return text + 'Z';
-    const CFormatArgument zone[] = {time.offsetMinutes < 0 ? "-" : "+", offset / 60, offset % 60};
-    AppendFormat(text, kTraceFormat, "%s%02d:%02d", zone);
-    return text;
-}
-
 // Appends to a file that other processes may be writing to as well. It is opened for each record, so that
 // nothing is lost when the process dies.
 class CFileTraceOutput final : public CTraceOutput {
@@ -70,8 +58,9 @@ public:
 
     bool Write(std::uint32_t processId, std::uint32_t threadId, TraceSeverity severity,
                std::string_view product, std::string_view component, std::string_view message) override {
-        const platform::Calendar now = platform::Local(platform::NowMs());
-        std::string record = FormatTime(now);
+        CDate now;
+        now.SetLocalTime(std::nullopt, kToMillisecond);
+        std::string record = now.Format(DateStyle::Trace);
         record += ',' + std::to_string(processId) + ',' + std::to_string(threadId) + ',';
         record += static_cast<char>(severity);
         record += ',';
@@ -88,7 +77,7 @@ public:
 
 private:
     // Each day gets a file of its own when the path has a place for the date.
-    [[nodiscard]] std::u16string GetPath(const platform::Calendar& now) const {
+    [[nodiscard]] std::u16string GetPath(const CDate& now) const {
         const std::size_t place = m_path.find(u"%s");
         if (place == m_path.npos) return m_path;
         const std::u16string date = FormatW(u"%04d-%02d-%02d", now.year, now.month, now.day);

@@ -1,6 +1,8 @@
 #include "base/error.h"
 #include "base/errorcodes.h"
 #include "base/errorcontext.h"
+#include "base/errorhandlers.h"
+#include "base/streams/memory.h"
 
 #include <gtest/gtest.h>
 
@@ -110,4 +112,34 @@ TEST(ErrorHandler, ContextsTellThePlaceNearestFirst) {
     CBasicErrorContext lost;
     lost.Report(std::make_unique<CError>(PDF_E_FILEOPEN));
     EXPECT_EQ(GetErrorHandler(&lost), nullptr);
+}
+
+TEST(StreamErrorHandler, PrintsWhatTheMessageLeavesOut) {
+    const auto output = MakeObject<CMemoryStream>();
+    CStreamErrorHandler handler(output, TextEncoding::Utf8);
+    auto error = std::make_unique<CError>(BSE_E_TCP_CONN);
+    error->GetProperties().SetText("host", u"h\u00E9");
+    error->GetProperties().SetInt("port", 80);
+    error->GetProperties().SetText("File", "a.pdf");
+    handler.Report(std::move(error));
+    const CFormatArgument arguments[] = {"a.pdf"};
+    handler.ReportMessage(PDF_M_CONVOPEN, arguments);
+    std::vector<unsigned char> bytes;
+    output->Rewind();
+    output->ReadToEnd(bytes);
+    EXPECT_EQ(std::string(bytes.begin(), bytes.end()),
+              "\xEF\xBB\xBF"
+              "0x8030001D - E - Failed to establish TCP connection to h\xC3\xA9:80.\r\n"
+              "    - File: a.pdf\r\n"
+              "- Opening file a.pdf.\r\n");
+}
+
+TEST(ApiErrorHandler, KeepsTheLastError) {
+    CAPIErrorHandler handler;
+    EXPECT_EQ(handler.GetLastError(), nullptr);
+    ReportError(&handler, PDF_E_FILEOPEN);
+    ReportError(&handler, BSE_E_UTF8);
+    ReportError(&handler, PDF_W_BINARY);
+    EXPECT_EQ(handler.GetLastError()->GetCode(), BSE_E_UTF8);
+    EXPECT_EQ(handler.GetLastCode(), PDF_W_BINARY);
 }
