@@ -11,8 +11,7 @@ public:
 
     template <std::unsigned_integral T>
     void Put(T value) {
-        m_out.resize(m_out.size() + sizeof(T));
-        common::StoreBigEndian(m_out.data() + m_out.size() - sizeof(T), value);
+        JP2_Put(m_out, value);
     }
     // The low bytes of the value, most significant first.
     void Put_Bytes(uint32_t value, uint32_t count) {

@@ -72,6 +72,8 @@ int32_t ReadCodingStyle(JP2_Fields& fields, bool hasPrecincts, JP2_Component_Cod
     const uint32_t style = *fields.Next(1), wavelet = *fields.Next(1);
     if (levels > JP2_MAX_LEVELS || xcb > 10 || ycb > 10 || xcb + ycb > 12 || wavelet > 1)
         return JP2_Invalid_Stream;
+    // Bit 6 announces the high-throughput block coder of ISO/IEC 15444-15.
+    if (style > 0x3F) return JP2_Not_Yet_Supported;
     if (fields.Left() != (hasPrecincts ? levels + 1 : 0)) return JP2_Invalid_Stream;
 
     coding.precincts.fill(0xFF);
@@ -85,7 +87,7 @@ int32_t ReadCodingStyle(JP2_Fields& fields, bool hasPrecincts, JP2_Component_Cod
     coding.levels = static_cast<uint8_t>(levels);
     coding.xcb = static_cast<uint8_t>(xcb);
     coding.ycb = static_cast<uint8_t>(ycb);
-    coding.style = static_cast<uint8_t>(style & 0x3F);
+    coding.style = static_cast<uint8_t>(style);
     coding.reversible = wavelet == 1;
     return JP2_Success;
 }

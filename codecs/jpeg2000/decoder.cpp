@@ -13,6 +13,9 @@ namespace {
 // Above these magnitudes 16-bit rows would overflow.
 constexpr uint32_t maxNarrowBits53 = 13;
 constexpr uint32_t maxNarrowBits97 = 16;
+// 16-bit rows of the 9/7 wavelet keep 11 - guard bits - depth bits below the point. With fewer than two of
+// them the rounding of each level shows: with one, a picture of 56 dB comes out at 51 dB.
+constexpr uint32_t maxNarrowDepth97 = 9;
 
 JP2_Rect Multiply(const JP2_Rect& area, uint32_t factor) {
     const auto scale = [factor](uint32_t value) {
@@ -144,12 +147,17 @@ private:
             component.Build();
             JP2_Dequantise_Setup(component);
             component.Set_Window(Needed_Area(component, c));
-            component.wide =
-                m_image.wideSamples || component.Max_Magnitude_Bits() >
-                                           (component.coding.reversible ? maxNarrowBits53 : maxNarrowBits97);
+            component.wide = m_image.wideSamples || Needs_Wide_Rows(component);
         }
         if (tile.coding.colorTransform && tile.components.size() >= 3)
             tile.components[1].wide = tile.components[2].wide = tile.components[0].wide;
+    }
+
+    static bool Needs_Wide_Rows(const JP2_Tile_Component& component) {
+        const uint32_t bits = component.Max_Magnitude_Bits();
+        if (component.coding.reversible) return bits > maxNarrowBits53;
+        return bits > maxNarrowBits97 ||
+               uint32_t{component.component.depth} + component.coding.guardBits > maxNarrowDepth97;
     }
 
     // How many halvings the wavelet spares. Averaging does the rest, and all of it for palette indexes, which

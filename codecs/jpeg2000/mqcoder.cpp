@@ -35,11 +35,8 @@ constexpr std::array<JP2_MQ_State, 94> BuildStates() {
     for (std::size_t i = 0; i < states.size(); ++i) {
         const Row& row = kRows[i / 2];
         const std::size_t mps = i % 2;
-        states[i].qe = row.qe;
-        states[i].mps = static_cast<std::uint8_t>(mps);
-        states[i].shift = static_cast<std::uint8_t>(std::countl_zero(row.qe));
-        states[i].next[0] = static_cast<std::uint8_t>(2 * row.nmps + mps);
-        states[i].next[1] = static_cast<std::uint8_t>(2 * row.nlps + (row.switches ? 1 - mps : mps));
+        states[i] = JP2_MQ_State(row.qe, mps, static_cast<std::uint64_t>(std::countl_zero(row.qe)),
+                                 2u * row.nmps + mps, 2u * row.nlps + (row.switches ? 1 - mps : mps));
     }
     return states;
 }
@@ -91,22 +88,23 @@ void JP2_MQ_Encoder::Begin_Codeword() {
 void JP2_MQ_Encoder::Encode(std::span<const std::uint8_t> decisions) {
     std::uint32_t a = m_a, c = m_c, ct = m_ct;
     std::uint8_t* pending = m_pending;
+    // Whether a decision is the probable one, and whether it needs renormalisation, is close to random, so the
+    // common path has no branch on either.
     for (const std::uint8_t decision : decisions) {
         JP2_MQ_State& context = m_contexts[decision >> 1];
         const JP2_MQ_State state = context;
-        const bool lps = (decision & 1) != state.mps;
-        a -= state.qe;
-        if (!lps && (a & 0x8000)) {
-            c += state.qe;
-            continue;
-        }
-        // The more probable symbol has the upper part of the interval, or the larger one if that is the
-        // lower.
-        const bool lower = lps != (a < state.qe);
-        std::uint32_t shift = lower ? state.shift : (a < 0x4000 ? 2 : 1);
-        c += lower ? 0 : state.qe;
-        a = (lower ? state.qe : a) << shift;
-        context = JP2_MQ_States[state.next[lps]];
+        const std::uint32_t qe = state.Qe();
+        const std::uint32_t lps = (decision & 1) ^ state.Mps();
+        a -= qe;
+        const JP2_MQ_State successor = JP2_MQ_States[state.Next(lps)];
+        // The more probable symbol has the upper part of the interval, or the larger one if that is the lower.
+        const std::uint32_t lower = -(lps ^ static_cast<std::uint32_t>(a < qe));
+        const std::uint32_t small = a < 0x8000;
+        std::uint32_t shift = small + (a < 0x4000);
+        shift = (lower & (static_cast<std::uint32_t>(state.Shift()) ^ shift)) ^ shift;
+        c += qe & ~lower;
+        a = ((lower & (a ^ qe)) ^ a) << shift;
+        context = JP2_MQ_State::Select(lps | small, successor, state);
         while (shift >= ct) {
             shift -= ct;
             const CodeRegister next = ByteOut(c << ct, pending);

@@ -16,12 +16,33 @@ inline constexpr std::uint32_t JP2_MQ_UNIFORM = 18;
 inline constexpr std::size_t JP2_MQ_CONTEXTS = 19;
 
 // One probability state with one sense of the more probable symbol, so that a switch of the sense is a
-// transition like any other.
-struct JP2_MQ_State {
-    std::uint32_t qe;
-    std::uint8_t mps;
-    std::uint8_t shift;   // that renormalises an interval of qe
-    std::uint8_t next[2]; // after the more probable symbol, after the less probable one
+// transition like any other. All in one word, which stays in one register.
+class JP2_MQ_State {
+public:
+    static constexpr int scale = 47;
+
+    constexpr JP2_MQ_State() = default;
+    constexpr JP2_MQ_State(std::uint64_t qe, std::uint64_t mps, std::uint64_t shift, std::uint64_t nextMps,
+                           std::uint64_t nextLps)
+        : m_word(qe << scale | nextLps << 24 | nextMps << 16 | shift << 8 | mps) {}
+
+    std::uint32_t Mps() const { return m_word & 1; }
+    // The less probable symbol's share of the interval, plain and times 2^scale.
+    std::uint32_t Qe() const { return static_cast<std::uint32_t>(m_word >> scale); }
+    std::uint64_t Scaled_Qe() const { return m_word >> scale << scale; }
+    // That renormalises an interval of Qe.
+    int Shift() const { return static_cast<int>(m_word >> 8 & 0xFF); }
+    // Index of the state after the less or the more probable symbol.
+    std::size_t Next(bool lps) const { return m_word >> (lps ? 24 : 16) & 0xFF; }
+
+    // a if the condition is 1, b if it is 0, without a branch.
+    static JP2_MQ_State Select(std::uint64_t condition, JP2_MQ_State a, JP2_MQ_State b) {
+        a.m_word = ((a.m_word ^ b.m_word) & -condition) ^ b.m_word;
+        return a;
+    }
+
+private:
+    std::uint64_t m_word = 0;
 };
 
 // Entry 2s + m is row s of Table C.2 with the sense m.
@@ -97,7 +118,7 @@ private:
         std::uint64_t c;
         std::int64_t bits;
     };
-    static constexpr int kFraction = 47;
+    static constexpr int kFraction = JP2_MQ_State::scale;
     static constexpr std::uint64_t kHalf = std::uint64_t{0x8000} << kFraction;
 
     void Begin(std::span<const std::uint8_t> segment);
@@ -112,23 +133,23 @@ private:
 
 inline std::uint32_t JP2_MQ_Decoder::Decode(Registers& r, std::uint32_t context) {
     const JP2_MQ_State state = contexts[context];
-    const std::uint64_t qe = std::uint64_t{state.qe} << kFraction;
+    const std::uint64_t qe = state.Scaled_Qe();
     r.a -= qe;
     r.c -= qe;
-    if (static_cast<std::int64_t>(r.a | r.c) >= 0) return state.mps;
+    if (static_cast<std::int64_t>(r.a | r.c) >= 0) return state.Mps();
 
     const std::uint64_t upper = r.a + kHalf;
     const bool below = static_cast<std::int64_t>(r.c) < 0;
     const bool lps = below != (upper < qe);
-    const int shift = below ? state.shift : (upper < kHalf / 2 ? 2 : 1);
+    const int shift = below ? state.Shift() : (upper < kHalf / 2 ? 2 : 1);
     r.a = ((below ? qe : upper) << shift) - kHalf;
     r.c = (r.c + (below ? qe : 0)) << shift;
     r.bits -= shift;
-    contexts[context] = JP2_MQ_States[state.next[lps]];
+    contexts[context] = JP2_MQ_States[state.Next(lps)];
     if (r.bits < 0) {
         const Filled filled = Fill(r.c, r.bits);
         r.c = filled.c;
         r.bits = filled.bits;
     }
-    return state.mps ^ static_cast<std::uint32_t>(lps);
+    return state.Mps() ^ static_cast<std::uint32_t>(lps);
 }

@@ -4,6 +4,8 @@
 
 #include "codecs/jpeg2000/memory.h"
 
+#include "common/byteorder.h"
+
 #include <optional>
 #include <span>
 
@@ -83,6 +85,13 @@ private:
     uint8_t m_current = 0;
     uint8_t m_left = 0; // bits not yet read of the current byte
 };
+
+// Appends a big-endian number.
+template <std::unsigned_integral T>
+void JP2_Put(JP2_Vector<uint8_t>& out, T value) {
+    out.resize(out.size() + sizeof(T));
+    common::StoreBigEndian(out.data() + out.size() - sizeof(T), value);
+}
 
 // Everything the encoder writes, at explicit offsets. Adjacent writes are joined, so Flush must come before
 // the end; the first failure sticks and is returned by every later call.

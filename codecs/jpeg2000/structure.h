@@ -70,12 +70,16 @@ struct JP2_Tile_Coding {
     bool colorTransform = false; // over components 0 to 2
     bool sop = false;
     bool eph = false;
+
+    bool operator==(const JP2_Tile_Coding&) const = default;
 };
 
 struct JP2_Component {
     uint8_t depth = 0; // bits per sample
     bool isSigned = false;
     uint8_t xrsiz = 1, yrsiz = 1;
+
+    bool operator==(const JP2_Component&) const = default;
 };
 
 // The reference grid of SIZ.

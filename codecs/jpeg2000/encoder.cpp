@@ -1,0 +1,242 @@
+#include "codecs/jpeg2000/encoder.h"
+
+#include "codecs/jpeg2000/codestreamwriter.h"
+#include "codecs/jpeg2000/rateallocation.h"
+#include "codecs/jpeg2000/samples.h"
+#include "codecs/jpeg2000/wavelet.h"
+
+namespace {
+
+constexpr uint32_t maxNarrowBits = 14; // magnitude bits that 16-bit rows can hold
+
+class Encoder {
+public:
+    explicit Encoder(JP2_Compress_Handle& handle)
+        : m_handle(handle), m_image(handle.image), m_memory(&handle.memory), m_first(Make_Tile(0)),
+          m_tileLengths(m_memory),
+          m_samples(m_memory), m_rows{JP2_Vector<uint32_t>(m_memory), JP2_Vector<uint32_t>(m_memory),
+                                      JP2_Vector<uint32_t>(m_memory)} {}
+
+    int32_t Run() {
+        if (const int32_t result = Write_Headers()) return result;
+        for (uint32_t t = 0; t < m_image.Tile_Count(); ++t)
+            if (const int32_t result = Encode_Tile(t)) return result;
+        return Finish();
+    }
+
+private:
+    int32_t Write_Headers();
+    int32_t Plan_Target_Size();
+    int32_t Encode_Tile(uint32_t index);
+    int32_t Pull_Rows(const JP2_Tile& tile, JP2_Vector<JP2_Owned<JP2_Forward_Wavelet>>& wavelets);
+    int32_t Pull_Row(const JP2_Tile& tile, uint32_t component, uint32_t y);
+    int32_t Write_Tile(const JP2_Tile& tile, JP2_Vector<uint8_t>& header, JP2_Packet_Writer& packets);
+    int32_t Finish();
+
+    // The tile with its geometry and quantisation.
+    JP2_Tile Make_Tile(uint32_t index);
+    uint64_t Tile_Target(const JP2_Tile& tile) const;
+
+    JP2_Compress_Handle& m_handle;
+    const JP2_Image& m_image;
+    std::pmr::memory_resource* m_memory;
+    JP2_Tile m_first;
+    uint64_t m_sharedBytes = 0;   // of the target size, to be divided by area
+    uint32_t m_lengthsOffset = 0; // of the entries of TLM; 0 without it
+    JP2_Vector<uint32_t> m_tileLengths;
+    JP2_Vector<uint32_t> m_samples;
+    // With a colour transform the rows of components 0 to 2 wait for each other, else only the first is used.
+    std::array<JP2_Vector<uint32_t>, 3> m_rows;
+};
+
+JP2_Tile Encoder::Make_Tile(uint32_t index) {
+    const JP2_Tile_Settings& settings = m_handle.tileSettings[index];
+    JP2_Tile tile(m_memory);
+    tile.index = index;
+    tile.bounds = m_image.Tile_Bounds(index);
+    tile.coding.progression = settings.progression;
+    tile.coding.layers = settings.layers;
+    tile.coding.sop = settings.sopEph & 1;
+    tile.coding.eph = settings.sopEph & 2;
+    tile.coding.colorTransform = m_handle.colorTransform;
+    for (uint32_t c = 0; c < m_image.components.size(); ++c) {
+        const JP2_Component_Settings& from = m_handle.Settings(index, c);
+        JP2_Tile_Component& component = tile.components.emplace_back(m_memory);
+        component.component = m_image.components[c];
+        component.coding.levels = from.levels;
+        component.coding.xcb = from.xcb;
+        component.coding.ycb = from.ycb;
+        component.coding.style = from.style;
+        component.coding.reversible = from.reversible;
+        component.coding.quantization = from.quantization;
+        component.coding.guardBits = from.guardBits;
+        component.bounds = m_image.Component_Area(tile.bounds, c);
+        component.Build();
+    }
+    JP2_Quantise_Setup(tile, m_handle.rate, 1);
+
+    for (JP2_Tile_Component& component : tile.components) {
+        // Narrow irreversible rows need at least one unit for each sample value.
+        const bool unitFits =
+            component.coding.reversible || component.coding.guardBits + component.component.depth <= 11;
+        component.wide = m_image.wideSamples || !unitFits || component.Max_Magnitude_Bits() > maxNarrowBits;
+    }
+    if (tile.coding.colorTransform) {
+        const bool wide = std::any_of(tile.components.begin(), tile.components.begin() + 3,
+                                      [](const JP2_Tile_Component& component) { return component.wide; });
+        for (std::size_t c = 0; c < 3; ++c) tile.components[c].wide = wide;
+    }
+    return tile;
+}
+
+int32_t Encoder::Write_Headers() {
+    if (const int32_t result = JP2_Write_File_Header(m_handle.sink, m_image, m_handle.file)) return result;
+    JP2_Vector<uint8_t> header(m_memory);
+    JP2_Codestream_Write_Main_Header(header, m_image, m_first);
+    if (m_handle.tileLengths && m_image.Tile_Count() <= JP2_TLM_MAX_TILES) {
+        m_lengthsOffset =
+            m_handle.sink.Extent() + static_cast<uint32_t>(header.size()) + JP2_TLM_ENTRIES_OFFSET;
+        JP2_Codestream_Write_TLM(header, m_image.Tile_Count());
+    }
+    if (const int32_t result = m_handle.sink.Append(header)) return result;
+    return m_handle.rate.mode == 2 ? Plan_Target_Size() : JP2_Success;
+}
+
+// Takes off the target size what is written in any case.
+int32_t Encoder::Plan_Target_Size() {
+    constexpr uint64_t endMarker = 2;
+    uint64_t fixed = m_handle.sink.Extent() + endMarker;
+    JP2_Vector<uint8_t> header(m_memory);
+    for (uint32_t t = 0; t < m_image.Tile_Count(); ++t) {
+        const JP2_Tile tile = Make_Tile(t);
+        header.clear();
+        JP2_Codestream_Write_Tile_Header(header, m_first, tile);
+        fixed += header.size() + JP2_Precinct_Count(tile) * tile.coding.layers;
+    }
+    if (m_handle.rate.targetSize < fixed) return JP2_Requested_File_Size_Too_Small;
+    m_sharedBytes = m_handle.rate.targetSize - fixed;
+    return JP2_Success;
+}
+
+uint64_t Encoder::Tile_Target(const JP2_Tile& tile) const {
+    if (m_handle.rate.mode != 2) return 0;
+    const double share = static_cast<double>(tile.bounds.Width()) / (m_image.xsiz - m_image.xosiz) *
+                         tile.bounds.Height() / (m_image.ysiz - m_image.yosiz);
+    return JP2_Precinct_Count(tile) * tile.coding.layers +
+           static_cast<uint64_t>(share * static_cast<double>(m_sharedBytes));
+}
+
+int32_t Encoder::Encode_Tile(uint32_t index) {
+    const JP2_Tile tile = Make_Tile(index);
+    JP2_Vector<uint8_t> header(m_memory);
+    JP2_Codestream_Write_Tile_Header(header, m_first, tile);
+
+    const bool layered = m_handle.rate.mode == 2 || tile.coding.layers > 1;
+    JP2_Packet_Writer packets(m_memory, tile, layered);
+    {
+        JP2_Vector<JP2_Owned<JP2_Forward_Wavelet>> wavelets(m_memory);
+        for (uint32_t c = 0; c < tile.components.size(); ++c)
+            wavelets.push_back(JP2_New<JP2_Forward_Wavelet>(m_memory, m_memory, tile.components[c],
+                                                            layered ? &m_handle.distortion : nullptr,
+                                                            packets.Blocks_Of(c)));
+        if (const int32_t result = Pull_Rows(tile, wavelets)) return result;
+    }
+    if (layered) {
+        JP2_Vector<uint64_t> budgets(m_memory);
+        JP2_Rate_Layer_Budgets(tile, Tile_Target(tile), header.size(), budgets);
+        if (const int32_t result = JP2_Rate_Allocate_Tile(tile, budgets, packets)) return result;
+    }
+    return Write_Tile(tile, header, packets);
+}
+
+int32_t Encoder::Pull_Rows(const JP2_Tile& tile, JP2_Vector<JP2_Owned<JP2_Forward_Wavelet>>& wavelets) {
+    const uint32_t transformed = tile.coding.colorTransform ? 3 : 0;
+    for (uint32_t y = tile.bounds.y0; y < tile.bounds.y1; ++y) {
+        for (uint32_t c = 0; c < tile.components.size(); ++c) {
+            if (y % m_image.components[c].yrsiz != 0) continue;
+            if (const int32_t result = Pull_Row(tile, c, y)) return result;
+            if (c >= transformed) {
+                if (const int32_t result = wavelets[c]->Push_Line(m_rows[0].data())) return result;
+            } else if (c == 2) {
+                JP2_Forward_Color_Transform(tile.components[0],
+                                            {m_rows[0].data(), m_rows[1].data(), m_rows[2].data()},
+                                            tile.components[0].bounds.Width());
+                for (std::size_t i = 0; i < transformed; ++i)
+                    if (const int32_t result = wavelets[i]->Push_Line(m_rows[i].data())) return result;
+            }
+        }
+    }
+    return JP2_Success;
+}
+
+int32_t Encoder::Pull_Row(const JP2_Tile& tile, uint32_t c, uint32_t y) {
+    const JP2_Tile_Component& component = tile.components[c];
+    const JP2_Rect image =
+        m_image.Component_Area({m_image.xosiz, m_image.yosiz, m_image.xsiz, m_image.ysiz}, c);
+    const uint32_t width = component.bounds.Width();
+    JP2_Vector<uint32_t>& row = m_rows[tile.coding.colorTransform && c < 3 ? c : 0];
+    if (m_samples.size() < width) m_samples.resize(width);
+    if (row.size() < width) row.resize(width);
+    const int32_t result =
+        m_handle.input(m_samples.data(), static_cast<uint16_t>(c), y / component.component.yrsiz - image.y0,
+                       component.bounds.x0 - image.x0, width, m_handle.inputContext);
+    if (result != JP2_Success) return result;
+    const bool swapBytes = m_handle.bigEndian != (std::endian::native == std::endian::big);
+    JP2_Convert_Input(component, m_samples.data(), swapBytes, row.data(), width);
+    return JP2_Success;
+}
+
+// The header holds the length of all packets, so these are formed before anything is written.
+int32_t Encoder::Write_Tile(const JP2_Tile& tile, JP2_Vector<uint8_t>& header, JP2_Packet_Writer& packets) {
+    JP2_Progression_Change order;
+    order.order = tile.coding.progression;
+    JP2_Packet_Walk walk(m_memory);
+    JP2_Packet packet;
+    JP2_Vector<uint8_t> packetHeaders(m_memory);
+    JP2_Vector<std::size_t> headerEnds(m_memory);
+    uint64_t length = header.size();
+    packets.Restart_Numbering();
+    walk.Start(tile, order);
+    while (walk.Next(packet)) {
+        if (const int32_t result = packets.Form_Header(packet, packetHeaders)) return result;
+        headerEnds.push_back(packetHeaders.size());
+        length += packets.Body_Length(packet);
+    }
+    length += packetHeaders.size();
+    if (length > UINT32_MAX) return JP2_Failure_Write;
+
+    m_tileLengths.push_back(static_cast<uint32_t>(length));
+    common::StoreBigEndian(header.data() + JP2_PSOT_OFFSET, m_tileLengths.back());
+    if (const int32_t result = m_handle.sink.Append(header)) return result;
+    std::size_t begin = 0, index = 0;
+    walk.Start(tile, order);
+    while (walk.Next(packet)) {
+        const std::size_t end = headerEnds[index++];
+        const std::span<const uint8_t> bytes = std::span(packetHeaders).subspan(begin, end - begin);
+        if (const int32_t result = m_handle.sink.Append(bytes)) return result;
+        if (const int32_t result = packets.Write_Body(packet, m_handle.sink)) return result;
+        begin = end;
+    }
+    return JP2_Success;
+}
+
+int32_t Encoder::Finish() {
+    JP2_Vector<uint8_t> bytes(m_memory);
+    JP2_Codestream_Write_EOC(bytes);
+    if (const int32_t result = m_handle.sink.Append(bytes)) return result;
+    if (m_lengthsOffset != 0) {
+        bytes.clear();
+        for (const uint32_t length : m_tileLengths) JP2_Put(bytes, length);
+        if (const int32_t result = m_handle.sink.Write(bytes, m_lengthsOffset)) return result;
+    }
+    return m_handle.sink.Flush();
+}
+
+} // namespace
+
+int32_t JP2_Encode_Image(JP2_Compress_Handle& handle) {
+    if (const int32_t result = handle.Check_Parameters()) return result;
+    const int32_t result = Encoder(handle).Run();
+    handle.compressed = result == JP2_Success;
+    return result;
+}
