@@ -67,8 +67,9 @@ std::int32_t Aggregation::Run(JB2_Symbol_Dictionary& dictionary) {
         m_pairs.push_back(std::move(pair));
     }
 
-    std::stable_sort(m_pairs.begin(), m_pairs.end(), [](const Pair& a, const Pair& b) {
-        return std::pair(a.Height(), a.Width()) > std::pair(b.Height(), b.Width());
+    std::sort(m_pairs.begin(), m_pairs.end(), [](const Pair& a, const Pair& b) {
+        return std::tuple(b.Height(), b.Width(), a.occurrences.front().first) <
+               std::tuple(a.Height(), a.Width(), b.occurrences.front().first);
     });
     for (const Pair& pair : m_pairs)
         if (const std::int32_t code = Replace(dictionary, pair); code != 0) return code;

@@ -185,10 +185,10 @@ void JB2_Symbolizer::Add_Instance(JB2_Component& component, bool refined) {
 }
 
 void JB2_Symbolizer::Sort_Instances() {
-    std::stable_sort(m_instances.begin(), m_instances.end(),
-                     [](const JB2_Symbol_Instance& a, const JB2_Symbol_Instance& b) {
-                         return std::tie(a.y, a.x) < std::tie(b.y, b.x);
-                     });
+    std::sort(m_instances.begin(), m_instances.end(),
+              [](const JB2_Symbol_Instance& a, const JB2_Symbol_Instance& b) {
+                  return std::tie(a.y, a.x, a.component) < std::tie(b.y, b.x, b.component);
+              });
 }
 
 } // namespace jbig2
