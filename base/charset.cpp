@@ -238,11 +238,12 @@ CUtf8DecodeReader::CUtf8DecodeReader(CByteStreamPtr source, IErrorContext* conte
 
 std::size_t CUtf8DecodeReader::Convert(std::span<const unsigned char> units,
                                        std::vector<std::uint32_t>& converted) {
-    const auto announce = [](char lead) { return std::countl_one(static_cast<unsigned char>(lead)); };
-    return DecodeSequences(
-        AsText(units), converted, common::DecodeUtf8,
-        [&](char lead) -> std::size_t { return announce(lead) <= 4 ? announce(lead) : 1; },
-        [&] { ReportError(m_context, m_error); });
+    const auto announce = [](char lead) -> std::size_t {
+        const int ones = std::countl_one(static_cast<unsigned char>(lead));
+        return ones <= 4 ? ones : 1;
+    };
+    return DecodeSequences(AsText(units), converted, common::DecodeUtf8, announce,
+                           [&] { ReportError(m_context, m_error); });
 }
 
 void CUtf8DecodeReader::OnCutSequence() {

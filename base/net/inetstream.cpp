@@ -9,9 +9,9 @@
 namespace BSE {
 namespace {
 
+// Outlives the statics of this file: the library object unloads the plug-in at the very end.
 CObjectPtr<CDynamicLibrary>& Plugin() {
-    static auto& plugin =
-        *new CObjectPtr<CDynamicLibrary>; // the library object unloads it, later than statics
+    static auto& plugin = *new CObjectPtr<CDynamicLibrary>;
     return plugin;
 }
 
