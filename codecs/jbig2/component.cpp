@@ -5,6 +5,7 @@
 #include <limits>
 #include <tuple>
 
+#include "codecs/jbig2/disjointsets.h"
 #include "codecs/jbig2/linescan.h"
 
 namespace jbig2 {
@@ -73,52 +74,27 @@ std::uint32_t CountWhiteRegions(JB2_Memory& memory, const std::uint8_t* bitmap, 
 void JB2_Run_Array::Add_Line(const std::uint8_t* line, std::uint32_t width, std::uint32_t row) {
     for (std::uint32_t x = FindPixel(line, width, 0, true); x < width;) {
         const std::uint32_t end = FindPixel(line, width, x, false);
-        const auto index = static_cast<std::uint32_t>(m_runs.size());
-        m_runs.push_back({x, end - 1, row, index, index});
+        m_runs.push_back({x, end - 1, row});
         x = FindPixel(line, width, end, true);
     }
 }
 
-void JB2_Run_Array::Connect() {
-    const auto count = static_cast<std::uint32_t>(m_runs.size());
-    std::uint32_t above = 0;
-    for (std::uint32_t current = 0; current < count;) {
+JB2_Vector<std::uint32_t> JB2_Run_Array::Connect() const {
+    JB2_Disjoint_Sets sets(m_runs.get_allocator().Memory(), m_runs.size());
+    std::uint32_t above = 0; // the first run of the row above that may touch the current one
+    for (std::uint32_t current = 0; current < m_runs.size();) {
         const Run& run = m_runs[current];
-        if (above == current || m_runs[above].row >= run.row) {
-            ++current;
-            continue;
-        }
         const Run& upper = m_runs[above];
-        if (upper.row + 1 < run.row) {
-            ++above;
-            continue;
-        }
-        if (upper.first <= run.last + 1 && run.first <= upper.last + 1) Join(current, above);
-        if (upper.last < run.last)
-            ++above;
-        else
+        if (upper.row == run.row) {
             ++current;
+        } else if (upper.row + 1 < run.row) {
+            ++above;
+        } else {
+            if (upper.first <= run.last + 1 && run.first <= upper.last + 1) sets.Join(current, above);
+            ++(upper.last < run.last ? above : current);
+        }
     }
-
-    m_componentCount = 0;
-    for (std::uint32_t i = 0; i < count; ++i) {
-        const std::uint32_t root = Root(i);
-        m_runs[i].parent = root;
-        m_runs[i].label = root == i ? m_componentCount++ : m_runs[root].label;
-    }
-}
-
-std::uint32_t JB2_Run_Array::Root(std::uint32_t run) {
-    while (m_runs[run].parent != run) {
-        m_runs[run].parent = m_runs[m_runs[run].parent].parent;
-        run = m_runs[run].parent;
-    }
-    return run;
-}
-
-void JB2_Run_Array::Join(std::uint32_t run, std::uint32_t other) {
-    const auto [winner, loser] = std::minmax({Root(run), Root(other)});
-    m_runs[loser].parent = winner;
+    return sets.Number();
 }
 
 std::uint32_t JB2_Component::White_Regions(JB2_Memory& memory) const {
@@ -142,8 +118,12 @@ bool JB2_Component_Same_Topology(JB2_Memory& memory, const JB2_Component& first,
 
 JB2_Component_Array::JB2_Component_Array(JB2_Memory& memory, const JB2_Run_Array& runs, bool lossless)
     : m_components(memory), m_bitmaps(memory) {
-    JB2_Vector<Box> boxes(runs.Component_Count(), memory);
-    for (const JB2_Run_Array::Run& run : runs.Runs()) boxes[run.label].Add(run);
+    const JB2_Vector<std::uint32_t> numbers = runs.Connect();
+    JB2_Vector<Box> boxes(memory);
+    for (std::size_t i = 0; i < numbers.size(); ++i) {
+        if (numbers[i] == boxes.size()) boxes.emplace_back();
+        boxes[numbers[i]].Add(runs.Runs()[i]);
+    }
 
     // Sorted by number in the end, so that the same page always gives the same order.
     JB2_Vector<std::uint32_t> order(memory);
@@ -173,11 +153,13 @@ JB2_Component_Array::JB2_Component_Array(JB2_Memory& memory, const JB2_Run_Array
 
     m_bitmaps.resize(size + kBitmapPadding);
     for (std::size_t i = 0; i < order.size(); ++i) m_components[i].bitmap = &m_bitmaps[offsets[order[i]]];
-    for (const JB2_Run_Array::Run& run : runs.Runs()) {
-        if (offsets[run.label] == kNone) continue;
-        const Box& box = boxes[run.label];
-        JB2_Line_Set_Bits(&m_bitmaps[offsets[run.label] + (run.row - box.top) * box.Stride()],
-                          run.first - box.left, run.last - run.first + 1);
+    for (std::size_t i = 0; i < numbers.size(); ++i) {
+        const std::size_t offset = offsets[numbers[i]];
+        if (offset == kNone) continue;
+        const JB2_Run_Array::Run& run = runs.Runs()[i];
+        const Box& box = boxes[numbers[i]];
+        JB2_Line_Set_Bits(&m_bitmaps[offset + (run.row - box.top) * box.Stride()], run.first - box.left,
+                          run.last - run.first + 1);
     }
 }
 

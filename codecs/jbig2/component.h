@@ -12,32 +12,25 @@ namespace jbig2 {
 
 struct JB2_Symbol;
 
-// The black runs of a page, added row by row from row 0. After Connect every run carries the number of its
-// component; components are numbered by their first run in reading order.
+// The black runs of a page, added row by row from row 0.
 class JB2_Run_Array {
 public:
     struct Run {
         std::uint32_t first;
         std::uint32_t last; // inclusive
         std::uint32_t row;
-        std::uint32_t parent; // a run of the same set; the run itself for a root
-        std::uint32_t label;
     };
 
     explicit JB2_Run_Array(JB2_Memory& memory) : m_runs(memory) {}
 
     void Add_Line(const std::uint8_t* line, std::uint32_t width, std::uint32_t row);
-    void Connect();
+    // The component of each run. Components are numbered from 0 by their first runs in reading order.
+    JB2_Vector<std::uint32_t> Connect() const;
 
-    std::span<const Run> Runs() const { return m_runs; }
-    std::uint32_t Component_Count() const { return m_componentCount; }
+    const JB2_Vector<Run>& Runs() const { return m_runs; }
 
 private:
-    std::uint32_t Root(std::uint32_t run);
-    void Join(std::uint32_t run, std::uint32_t other);
-
     JB2_Vector<Run> m_runs;
-    std::uint32_t m_componentCount = 0;
 };
 
 // One component with a bitmap of its own, whose column 0 is the component's left column.

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <limits>
 #include <tuple>
+#include <utility>
+
+#include "codecs/jbig2/disjointsets.h"
 
 namespace jbig2 {
 
@@ -195,16 +198,6 @@ void Clustering::Join_Rings(std::uint32_t& to, std::uint32_t& from) {
 }
 
 } // namespace
-
-JB2_Vector<std::uint32_t> JB2_Disjoint_Sets::Number() {
-    JB2_Vector<std::uint32_t> numbers(m_parents.size(), m_parents.get_allocator());
-    std::uint32_t next = 0;
-    for (std::uint32_t i = 0; i < numbers.size(); ++i) {
-        const std::uint32_t root = Find(i);
-        numbers[i] = root == i ? next++ : numbers[root];
-    }
-    return numbers;
-}
 
 JB2_Vector<std::uint32_t> JB2_Linked_Sets(JB2_Memory& memory, std::size_t componentCount,
                                           std::span<const JB2_Scored_Pair> pairs) {

@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "codecs/jbig2/componentclusters.h"
+#include "codecs/jbig2/disjointsets.h"
 
 namespace jbig2 {
 

@@ -25,7 +25,6 @@ JB2_Symbol_Dictionary& NewDictionary(JB2_File& file, std::uint8_t symbolTemplate
 JB2_Component_Array FindComponents(JB2_Host& host, const JB2_Bitmap& page, bool lossless) {
     JB2_Run_Array runs(host.memory);
     for (std::uint32_t y = 0; y < page.Height(); ++y) runs.Add_Line(page.Row(y), page.Width(), y);
-    runs.Connect();
     return JB2_Component_Array(host.memory, runs, lossless);
 }
 

@@ -9,7 +9,6 @@
 
 namespace jbig2 {
 
-struct JB2_Component; // a connected component of the page being encoded
 class JB2_Work_Limit;
 
 // Owned by its dictionary; its address never changes.
@@ -27,7 +26,6 @@ struct JB2_Symbol {
     std::uint32_t number = UINT32_MAX; // its code in text regions, once the exports are numbered
     std::uint32_t useCount = 0;        // instances, refinements and aggregates that refer to it
     JB2_Vector<Part> parts;
-    JB2_Component* component = nullptr; // the component that it was made from
 };
 
 // The object behind a segment of type 0, owned by it.
@@ -76,9 +74,8 @@ public:
     // SBSYMCODELEN for input and new symbols together.
     [[nodiscard]] unsigned Code_Length() const;
 
-    // The encoder's ways to add symbols; who calls links the new symbol and its component. A plain symbol
-    // given to a refinement dictionary goes to the dictionary that this one refers to. Plain symbols come in
-    // ascending height (else -500).
+    // The encoder's ways to add symbols. A plain symbol given to a refinement dictionary goes to the dictionary
+    // that this one refers to. Plain symbols come in ascending height (else -500).
     [[nodiscard]] std::int32_t Add_Symbol(const JB2_Bitmap_View& bitmap, JB2_Symbol*& symbol);
     [[nodiscard]] std::int32_t Add_Refined_Symbol(const JB2_Bitmap_View& bitmap, JB2_Symbol& reference,
                                                   std::int32_t yOffset, JB2_Symbol*& symbol);

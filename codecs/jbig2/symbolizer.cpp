@@ -84,40 +84,39 @@ std::int32_t JB2_Symbolizer::Encode_Class(const JB2_Component_Class& group) {
         }
     }
 
-    std::int32_t code = Add_Class_Member(root, symbol, !lossless, lossless && first.degree == 1);
+    std::int32_t code = Add_Class_Member(root, symbol, Coding::Copy);
     if (code != 0) return code;
     if (prototype != nullptr && symbol == nullptr) {
         prototype->verticalShift = -group.shift;
-        code = Add_Class_Member(*prototype, root.symbol, !lossless, true);
+        code = Add_Class_Member(*prototype, root.symbol, Coding::Copy);
         if (code != 0) return code;
     }
     for (const JB2_Component_Class::Entry& entry : std::span(group.tree).subspan(1)) {
+        const bool exact = !lossless || entry.score == 0;
+        const bool leaf = entry.degree == 1;
         entry.component->verticalShift = entry.parent->verticalShift;
-        code = Add_Class_Member(*entry.component, entry.parent->symbol, !lossless || entry.score == 0,
-                                entry.degree == 1);
+        code = Add_Class_Member(*entry.component, entry.parent->symbol,
+                                exact  ? Coding::Copy
+                                : leaf ? Coding::Refined
+                                       : Coding::Derived);
         if (code != 0) return code;
     }
     return JB2_SUCCESS;
 }
 
-// `exact`: the symbol is good enough as it is. `leaf`: nothing will be coded from this component.
-std::int32_t JB2_Symbolizer::Add_Class_Member(JB2_Component& component, JB2_Symbol* symbol, bool exact,
-                                              bool leaf) {
+std::int32_t JB2_Symbolizer::Add_Class_Member(JB2_Component& component, JB2_Symbol* symbol, Coding coding) {
     const std::uint32_t speck = m_options.quality < 3 ? 2 : m_options.quality < 5 ? 1 : 0;
     if (!m_options.lossless && component.count <= speck) return JB2_SUCCESS;
 
-    if (symbol == nullptr) {
-        if (const std::int32_t code = Add_Symbol(component); code != 0) return code;
-    } else if (exact || leaf) {
+    std::int32_t code = JB2_SUCCESS;
+    if (symbol == nullptr)
+        code = m_dictionary.Add_Symbol(component.View(), component.symbol);
+    else if (coding == Coding::Derived)
+        code = m_dictionary.Add_Refined_Symbol(component.View(), *symbol, 0, component.symbol);
+    else
         component.symbol = symbol;
-    } else {
-        const std::int32_t code = m_dictionary.Add_Refined_Symbol(component.View(), *symbol,
-                                                                  component.verticalShift, component.symbol);
-        if (code != 0) return code;
-        component.verticalShift = 0;
-        component.symbol->component = &component;
-    }
-    Add_Instance(component, symbol != nullptr && !exact && leaf);
+    if (code != 0) return code;
+    Add_Instance(component, symbol != nullptr && coding == Coding::Refined);
     return JB2_SUCCESS;
 }
 
@@ -144,35 +143,30 @@ std::int32_t JB2_Symbolizer::Match_Component(JB2_Component_Match& match, JB2_Com
 
     match.Reset(component);
     std::uint32_t best = static_cast<std::uint32_t>(unlike);
-    JB2_Symbol* symbol = nullptr;
-    const auto& symbols = m_dictionary.New_Symbols();
-    for (std::size_t i = symbols.size(); i-- > 0;) {
-        const JB2_Component& other = *symbols[i]->component;
+    const JB2_Component* model = nullptr;
+    for (std::size_t i = m_models.size(); i-- > 0;) {
+        const JB2_Component& other = *m_models[i];
         // Symbols come in the order of the components: by height, then width.
         if (other.height < component.height || other.width < component.width) break;
         const std::uint32_t differing = match.Same_Width(other, best);
         if (differing > best) continue;
         best = differing;
-        symbol = symbols[i].get();
+        model = &other;
     }
 
     if (best == unlike) {
-        if (const std::int32_t code = Add_Symbol(component); code != 0) return code;
+        const std::int32_t code = m_dictionary.Add_Symbol(component.View(), component.symbol);
+        if (code != 0) return code;
+        m_models.push_back(&component);
         Add_Instance(component, false);
         return JB2_SUCCESS;
     }
-    const bool good = best < alike && component.White_Regions(m_host.memory) ==
-                                          symbol->component->White_Regions(m_host.memory);
-    component.symbol = symbol;
+    const bool good =
+        best < alike && component.White_Regions(m_host.memory) == model->White_Regions(m_host.memory);
+    component.symbol = model->symbol;
     Add_Instance(component, m_options.lossless || !good);
     m_needsResidue = true;
     return JB2_SUCCESS;
-}
-
-std::int32_t JB2_Symbolizer::Add_Symbol(JB2_Component& component) {
-    const std::int32_t code = m_dictionary.Add_Symbol(component.View(), component.symbol);
-    if (code == 0) component.symbol->component = &component;
-    return code;
 }
 
 void JB2_Symbolizer::Add_Instance(JB2_Component& component, bool refined) {

@@ -24,7 +24,7 @@ public:
 
     JB2_Symbolizer(JB2_Symbol_Dictionary& dictionary, Options options)
         : m_dictionary(dictionary), m_host(dictionary.Segment().Host()), m_options(options),
-          m_instances(m_host.memory) {}
+          m_instances(m_host.memory), m_models(m_host.memory) {}
 
     // By classes of components that look alike. The dictionary refines symbols of another one.
     [[nodiscard]] std::int32_t Classify(std::span<JB2_Component> components);
@@ -41,9 +41,14 @@ private:
     std::int32_t Encode_Groups(std::span<JB2_Component> components);
     std::int32_t Encode_Group(JB2_Component_Group& group);
     std::int32_t Encode_Class(const JB2_Component_Class& group);
-    std::int32_t Add_Class_Member(JB2_Component& component, JB2_Symbol* symbol, bool exact, bool leaf);
+    // How a component is coded for which there is a symbol of another one already.
+    enum class Coding {
+        Copy,    // by that symbol
+        Refined, // by that symbol, with the differences in the text region
+        Derived  // by a symbol of its own, refined from that one: others will be coded from it
+    };
+    std::int32_t Add_Class_Member(JB2_Component& component, JB2_Symbol* symbol, Coding coding);
     std::int32_t Match_Component(JB2_Component_Match& match, JB2_Component& component);
-    std::int32_t Add_Symbol(JB2_Component& component);
     void Add_Instance(JB2_Component& component, bool refined);
     void Sort_Instances();
 
@@ -51,6 +56,7 @@ private:
     JB2_Host& m_host;
     Options m_options;
     JB2_Vector<JB2_Symbol_Instance> m_instances;
+    JB2_Vector<JB2_Component*> m_models; // what the symbols were made from, in their order; for Match only
     bool m_noisy = false;
     bool m_needsResidue = false;
 };
