@@ -16,8 +16,10 @@ namespace PDF {
 class CGenerator;
 class CIndirectObject;
 class CParser;
+class CRecentValues;
 class CSecurityHandler;
 class CXRefTable;
+struct CStreamSource;
 
 // A file is empty, then opened or created, then closed, and can be used again. Objects of a file must not
 // outlive it, except copied streams, which hold on to the source's bytes themselves.
@@ -95,6 +97,10 @@ public:
     [[nodiscard]] CXRefTable& GetXRefTable();
     [[nodiscard]] std::int64_t GetHeaderOffset() const;
     bool RecoverObject(std::uint32_t number);
+    // False while the file is still being opened: references then make entries that a section may fill later.
+    [[nodiscard]] bool IsTableComplete() const;
+    [[nodiscard]] CRecentValues& GetRecentValues();
+    [[nodiscard]] const std::shared_ptr<CStreamSource>& GetStreamSource() const;
 
 private:
     struct State;

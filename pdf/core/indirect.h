@@ -6,6 +6,8 @@
 
 namespace PDF {
 
+class CRecentValues;
+
 // Reads its value when somebody asks for it, and lets go of it when only the table still holds the object. An
 // object is stored (has a place in its file), loaded (has its value too) or dirty (new or changed: the value
 // lives in memory alone until Store writes it).
@@ -16,6 +18,7 @@ public:
     static constexpr std::int64_t kNoPosition = -1;
 
     CIndirectObject(CObjectId id, CFile* file, std::int64_t position);
+    ~CIndirectObject() override;
 
     std::int32_t Release() override;
 
@@ -99,6 +102,8 @@ public:
     [[nodiscard]] bool IsLoaded() const { return m_isLoaded; }
 
 private:
+    friend CRecentValues;
+
     [[nodiscard]] CObject* LoadedValue();
     template <typename T>
     [[nodiscard]] CObject& EditableValue();
@@ -110,7 +115,8 @@ private:
     ISemanticObject* m_semanticObject = nullptr;
     CObjectId m_id;
     std::int32_t m_lockCount = 0;
-    bool m_isLoaded = false; // a null value has been read too
+    std::int32_t m_recentSlot = -1; // among the file's recent values
+    bool m_isLoaded = false;        // a null value has been read too
 };
 
 } // namespace PDF

@@ -69,7 +69,6 @@ public:
     [[nodiscard]] inline BSE::CByteStreamPtr GetDecodedStream() const;
     [[nodiscard]] inline BSE::CByteStreamPtr GetEncodeFilter(std::string_view filter,
                                                              const CObjectPtr& parameters = {}) const;
-    [[nodiscard]] inline BSE::CByteStreamPtr CreateEncodeFilter(BSE::CByteStreamPtr output) const;
 
     static const CObjectPtr NullObject;
 };
@@ -122,7 +121,12 @@ public:
     // Stream objects: the stored bytes (decrypted, still encoded), and what is to be written for them.
     [[nodiscard]] virtual BSE::CByteStreamPtr GetStream();
     [[nodiscard]] virtual BSE::CByteStreamPtr GetStoredStream() { return GetStream(); }
-    [[nodiscard]] virtual BSE::CByteStreamPtr CreateEncodeFilter(BSE::CByteStreamPtr) { return nullptr; }
+    // What the stored bytes must go through on their way to the output; empty for bytes that are written as
+    // they are. `holder` is the indirect object whose dictionary names the filter.
+    [[nodiscard]] virtual BSE::CByteStreamPtr CreateEncodeFilter(BSE::CByteStreamPtr /*output*/,
+                                                                 const CObjectPtr& /*holder*/) {
+        return nullptr;
+    }
 
     // Indirect objects.
     [[nodiscard]] virtual std::uint32_t GetObjNumber() { return 0; }
@@ -349,9 +353,6 @@ inline BSE::CByteStreamPtr CObjectPtr::GetDecodedStream() const {
 inline BSE::CByteStreamPtr CObjectPtr::GetEncodeFilter(std::string_view filter,
                                                        const CObjectPtr& parameters) const {
     return Get() ? Get()->OnGetEncodeFilter(filter, parameters) : BSE::CByteStreamPtr();
-}
-inline BSE::CByteStreamPtr CObjectPtr::CreateEncodeFilter(BSE::CByteStreamPtr output) const {
-    return Get() ? Get()->CreateEncodeFilter(std::move(output)) : BSE::CByteStreamPtr();
 }
 
 } // namespace PDF

@@ -8,6 +8,10 @@
 
 namespace PDF {
 
+// What encryption makes of a stream: cross-reference streams are never encrypted, metadata may be exempt.
+enum class StreamKind : std::uint8_t { Ordinary, Metadata, CrossReference };
+[[nodiscard]] StreamKind GetStreamKind(const CObjectPtr& dictionary);
+
 // Decrypts what is read from an encrypted file and encrypts what is written to one. The key of each string
 // and stream depends on the object it lies in, so every call names that object. Keys and passwords are wiped
 // when the handler dies, and never reach a trace or an error.
@@ -27,13 +31,12 @@ public:
 
     [[nodiscard]] virtual CString DecryptString(const CString& string, CObjectId object) = 0;
     [[nodiscard]] virtual CString EncryptString(const CString& string, CObjectId object) = 0;
-    // `dictionary` is the stream's own: metadata may be exempt from encryption.
-    [[nodiscard]] virtual BSE::CByteStreamPtr
-    CreateDecryptFilter(BSE::CByteStreamPtr source, CObjectId object, const CObjectPtr& dictionary) = 0;
-    [[nodiscard]] virtual BSE::CByteStreamPtr
-    CreateEncryptFilter(BSE::CByteStreamPtr target, CObjectId object, const CObjectPtr& dictionary) = 0;
-    [[nodiscard]] virtual std::int64_t GetEncryptedLength(std::int64_t length,
-                                                          const CObjectPtr& dictionary) = 0;
+    // Both give the stream itself where nothing is to be done.
+    [[nodiscard]] virtual BSE::CByteStreamPtr CreateDecryptFilter(BSE::CByteStreamPtr source,
+                                                                  CObjectId object, StreamKind kind) = 0;
+    [[nodiscard]] virtual BSE::CByteStreamPtr CreateEncryptFilter(BSE::CByteStreamPtr target,
+                                                                  CObjectId object, StreamKind kind) = 0;
+    [[nodiscard]] virtual std::int64_t GetEncryptedLength(std::int64_t length, StreamKind kind) = 0;
 
     // What the file was, or is to be, protected with; handed to the linearizer.
     [[nodiscard]] virtual const CString& GetUserPassword() const = 0;

@@ -1,0 +1,154 @@
+// The lowest layer of reading PDF syntax: bytes of a file, an object stream or a content stream become
+// tokens.
+#pragma once
+
+#include "base/errorcontext.h"
+#include "base/streams/buffered.h"
+#include "pdf/core/version.h"
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace PDF {
+
+// Keywords are recognised in every input, whatever they mean there: `n` in a cross-reference row is Opn.
+enum class TTokenType : std::uint8_t {
+    Null = 1,
+    False,
+    True,
+    Integer,
+    Real,
+    String,
+    Name,
+    ArrayBegin,
+    ArrayEnd,
+    DictionaryBegin,
+    DictionaryEnd,
+    Stream,
+    EndStream,
+    Reference, // R
+    Obj,
+    EndObj,
+    XRef,
+    Trailer,
+    StartXRef,
+    Unlisted, // a run of regular characters that is no keyword
+    End,
+    Invalid,
+    // Operators of content streams as they are spelt, a star written out.
+    // clang-format off
+    OpQuote, OpDoubleQuote, OpB, OpBStar, OpBDC, OpBI, OpBMC, OpBT, OpBX, OpCS, OpDo, OpDP, OpEI, OpEMC,
+    OpET, OpEX, OpF, OpG, OpI, OpID, OpJ, OpK, OpM, OpMP, OpQ, OpRG, OpS, OpSC, OpSCN, OpTStar, OpTD, OpTJ,
+    OpTL, OpTc, OpTd, OpTf, OpTj, OpTm, OpTr, OpTs, OpTw, OpTz, OpWStar, OpW, Opb, OpbStar, Opc, Opcm, Opcs,
+    Opd, Opd0, Opd1, Opf, OpfStar, Opg, Opgs, Oph, Opi, Opj, Opk, Opl, Opm, Opn, Opq, Opre, Oprg, Opri,
+    Oprl, Ops, Opsc, Opscn, Opsh, Opv, Opw, Opy,
+    // clang-format on
+};
+
+// How the white space before a token looked. Only kept for files that claim PDF/A.
+struct CWhiteSpace {
+    bool isOneSpace = false;
+    bool isOneEndOfLine = false;
+    bool endsWithEndOfLine = false;
+};
+
+struct CScannerState {
+    TTokenType type = TTokenType::Invalid;
+    std::int64_t integer = 0;
+    double real = 0;
+    std::string text;
+    std::int64_t tokenPosition = 0;
+    std::int64_t position = 0;
+    CWhiteSpace whiteSpace;
+};
+
+// Reads one token at a time and keeps it until the next GetToken. It never fails: what starts no token comes
+// out as Invalid or Unlisted, and the reader decides. Warnings about limits and PDF/A rules go to the
+// context, which may be null and must outlive the scanner.
+//
+// All positions are those of the input.
+class CScanner {
+public:
+    CScanner(BSE::CObjectPtr<BSE::CBufferedInputStream> input, BSE::IErrorContext* context,
+             const CVersion& version);
+
+    // False, with type End, at the end of the input.
+    bool GetToken();
+
+    [[nodiscard]] TTokenType GetType() const { return m_type; }
+    // Of a real number the digits before its point, for readers of positions.
+    [[nodiscard]] std::int64_t GetInteger() const { return m_integer; }
+    [[nodiscard]] double GetReal() const { return m_real; }
+    // The bytes of a string or a name.
+    [[nodiscard]] std::string_view GetText() const { return m_text; }
+    // Where the token's first byte stands.
+    [[nodiscard]] std::int64_t GetTokenPosition() const { return m_tokenPosition; }
+    [[nodiscard]] const CWhiteSpace& GetWhiteSpace() const { return m_whiteSpace; }
+    // The line end after the last `stream` was CR LF or LF.
+    [[nodiscard]] bool HasStreamEOL() const { return m_hasStreamEOL; }
+
+    // Whether an integer and the keyword R follow the current token, which stays.
+    [[nodiscard]] bool IsReferenceAhead();
+
+    // Both leave the input on the first byte of the text and return that position; -1 when there is none.
+    std::int64_t FindLiteral(std::string_view text);
+    std::int64_t FindLiteralBackward(std::string_view text);
+    // The position of the next `endstream`, where the input stands then; the end of the input without one.
+    std::int64_t FindEndStream();
+    // Takes a line and all line ends behind it; what is longer than `longest` is dropped.
+    bool ReadLine(std::string& line, std::size_t longest);
+    std::int64_t SkipToWhiteSpace();
+    std::int64_t SkipEndOfLine(); // one byte at most
+    // Behind the keyword `stream`: to the first byte of the data.
+    std::int64_t SkipStreamEOL();
+
+    [[nodiscard]] std::int64_t GetPos() { return m_input->GetPos(); }
+    bool SetPos(std::int64_t position) { return m_input->SetPos(position); }
+    bool Rewind() { return m_input->Rewind(); }
+    bool SeekToEnd() { return m_input->SetPos(-1); }
+    [[nodiscard]] BSE::CBufferedInputStream& GetInput() { return *m_input; }
+
+    void SaveState(CScannerState& state);
+    void RestoreState(const CScannerState& state);
+
+private:
+    bool SkipWhiteSpace();
+    void SkipComment();
+    void SkipRegular();
+    void ReadNumber();
+    void ReadLiteralString();
+    void ReadEscape();
+    void ReadHexString();
+    void ReadName();
+    void ReadKeyword();
+    void CheckStringLength();
+
+    BSE::CObjectPtr<BSE::CBufferedInputStream> m_input;
+    BSE::IErrorContext* m_context;
+    std::size_t m_maxStringLength;
+    bool m_isPDFA;
+
+    TTokenType m_type = TTokenType::Invalid;
+    CWhiteSpace m_whiteSpace;
+    bool m_hasStreamEOL = false;
+    std::int64_t m_integer = 0;
+    double m_real = 0;
+    std::string m_text;
+    std::int64_t m_tokenPosition = 0;
+};
+
+// Looks ahead for as long as it lives, then puts the scanner back where it was.
+class CScannerMark {
+public:
+    explicit CScannerMark(CScanner& scanner) : m_scanner(scanner) { scanner.SaveState(m_state); }
+    ~CScannerMark() { m_scanner.RestoreState(m_state); }
+    CScannerMark(const CScannerMark&) = delete;
+    CScannerMark& operator=(const CScannerMark&) = delete;
+
+private:
+    CScanner& m_scanner;
+    CScannerState m_state;
+};
+
+} // namespace PDF
