@@ -12,11 +12,6 @@ namespace {
 
 constexpr std::uint64_t kLargestBlock = 65536;
 
-template <typename T>
-void Store(unsigned char* to, T value, ByteOrder order) {
-    order == ByteOrder::Big ? common::StoreBigEndian(to, value) : common::StoreLittleEndian(to, value);
-}
-
 } // namespace
 
 // A source with a size of its own (rows of pixels, or single bytes where nothing may be read ahead) is read
@@ -24,7 +19,10 @@ void Store(unsigned char* to, T value, ByteOrder order) {
 CBufferedInputStream::CBufferedInputStream(CByteStreamPtr source, ByteOrder order,
                                            std::uint64_t preferredSize)
     : m_order(order), m_source(std::move(source)) {
-    if (!m_source.IsValid()) return;
+    if (!m_source.IsValid()) {
+        m_source.Reset();
+        return;
+    }
     m_knownLength = m_source->GetLength();
     m_firstSize = m_source->GetBufferSize();
     if (m_firstSize == kBufferSize) m_firstSize = preferredSize;
@@ -41,7 +39,7 @@ void CBufferedInputStream::SetBuffer(std::span<const unsigned char> bytes, std::
 }
 
 bool CBufferedInputStream::IsValid() const {
-    return m_source.IsValid();
+    return m_source != nullptr; // a decoder that met damage can still be rewound
 }
 
 std::int64_t CBufferedInputStream::GetLength() {
@@ -49,19 +47,19 @@ std::int64_t CBufferedInputStream::GetLength() {
 }
 
 bool CBufferedInputStream::IsSeekable() const {
-    return m_source.IsValid() && m_source->IsSeekable();
+    return m_source && m_source->IsSeekable();
 }
 
 std::uint64_t CBufferedInputStream::GetBufferSize() const {
-    return m_source.IsValid() ? m_source->GetBufferSize() : 1;
+    return m_source ? m_source->GetBufferSize() : 1;
 }
 
 bool CBufferedInputStream::IsFile() const {
-    return m_source.IsValid() && m_source->IsFile();
+    return m_source && m_source->IsFile();
 }
 
 std::u16string CBufferedInputStream::GetName() const {
-    return m_source.IsValid() ? m_source->GetName() : std::u16string();
+    return m_source ? m_source->GetName() : std::u16string();
 }
 
 bool CBufferedInputStream::FillBuffer() {
@@ -124,7 +122,7 @@ std::uint64_t CBufferedInputStream::Write(const unsigned char*, std::uint64_t) {
 bool CBufferedInputStream::Rewind() {
     if (m_start != 0) {
         SetBuffer({m_buffer.get(), 0}, 0);
-        if (m_source.IsValid() && !m_source->IsSeekable()) return m_source->Rewind();
+        if (m_source && !m_source->IsSeekable()) return m_source->Rewind();
     }
     m_next = m_begin;
     return true;
@@ -148,7 +146,7 @@ bool CBufferedInputStream::Skip(std::uint64_t count) {
 
 bool CBufferedInputStream::SetPos(std::int64_t position) {
     if (position == GetPos()) return true;
-    if (!m_source.IsValid() || position < -1) return false;
+    if (!m_source || position < -1) return false;
     if (position == -1) {
         m_knownLength = m_source->GetLength();
         if (m_knownLength >= 0) return SetPos(m_knownLength);
@@ -333,7 +331,8 @@ std::u16string CBufferedOutputStream::GetName() const {
 template <typename T>
 bool CBufferedOutputStream::WriteNumber(T value) {
     unsigned char bytes[sizeof(T)];
-    Store(bytes, value, m_order);
+    m_order == ByteOrder::Big ? common::StoreBigEndian(bytes, value)
+                              : common::StoreLittleEndian(bytes, value);
     return Write(bytes, sizeof bytes) == sizeof bytes;
 }
 

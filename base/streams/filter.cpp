@@ -59,11 +59,11 @@ void CFilter::SetFailed() {
 bool CDecodeFilter::Rewind() {
     m_atEnd = false;
     m_position = 0;
-    return m_inner.IsValid() && m_inner->Rewind();
+    return m_inner && m_inner->Rewind();
 }
 
 bool CDecodeFilter::Skip(std::uint64_t count) {
-    if (count == kToEnd) return SkipToEnd() && m_inner.IsValid() && m_inner->Skip(kToEnd);
+    if (count == kToEnd) return SkipToEnd() && m_inner && m_inner->Skip(kToEnd);
     unsigned char dropped[kBufferSize];
     while (count > 0) {
         const std::uint64_t got = Read(dropped, std::min<std::uint64_t>(sizeof dropped, count));

@@ -179,7 +179,11 @@ bool CCachedInputStream::Rewind() {
 }
 
 bool CCachedInputStream::Skip(std::uint64_t count) {
-    if (count == kToEnd) return m_length >= 0 && (SetPos(m_length), true);
+    if (count == kToEnd) {
+        if (m_length < 0) return false;
+        SetPos(m_length);
+        return true;
+    }
     if (count > static_cast<std::uint64_t>(INT64_MAX - GetPos())) return false;
     return SetPos(GetPos() + static_cast<std::int64_t>(count));
 }

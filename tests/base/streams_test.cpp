@@ -281,6 +281,21 @@ TEST(BufferedStreams, NumbersLinesAndFormats) {
     EXPECT_EQ(little->ReadInt16(), 0x3412);
 }
 
+// Readers of damaged data go back to what they had.
+TEST(BufferedStreams, ADamagedSourceCanStillBeReread) {
+    const auto memory = MakeObject<CMemoryStream>();
+    MakeObject<CFlateEncodeFilter>(memory, nullptr)->WriteAll(Counted(200).data(), 200);
+    memory->SetPos(-4);
+    memory->Write(Counted(4).data(), 4); // a wrong checksum
+    memory->Rewind();
+    const auto in = MakeObject<CBufferedInputStream>(new CFlateDecodeFilter(memory, nullptr));
+    for (int round = 0; round < 2; ++round, in->SetPos(0)) {
+        EXPECT_EQ(ReadRest(*in), Counted(200));
+        EXPECT_TRUE(in->SetPos(50));
+        EXPECT_EQ(in->ReadByte(), 50);
+    }
+}
+
 // The buffer is full and the target can't seek: the present position is still one that can be reached.
 TEST(BufferedStreams, TheirOwnPositionCanAlwaysBeSet) {
     const auto encoder = MakeObject<CASCIIHexEncodeFilter>(MakeObject<CMemoryStream>());
