@@ -12,6 +12,30 @@ namespace {
 // The context bit of each adaptive pixel.
 constexpr unsigned kAdaptiveBits[4][4] = {{4, 10, 11, 15}, {3}, {2}, {4}};
 
+struct PlainDecoder {
+    JB2_MQ_Decoder mq;
+    std::uint8_t* contexts;
+
+    [[gnu::always_inline]] unsigned operator()(std::uint32_t context, std::uint32_t) {
+        return mq.Decode(contexts[context]);
+    }
+
+    // Decodes up to `bytes` bytes of a row at once, as long as the rows above are white and the row is sure
+    // to be.
+    std::uint32_t Skip_White(std::uint8_t* row, const std::uint8_t* above, const std::uint8_t* top,
+                             std::uint32_t bytes) {
+        const std::uint8_t white = contexts[0];
+        if (white & 1) return 0;
+        bytes = std::min(bytes, mq.Sure_Decisions(white) / 8);
+        // Contexts look into the next byte, so that must be white as well.
+        std::uint32_t count = 0;
+        while (count < bytes && (above[count + 1] | top[count + 1]) == 0) ++count;
+        std::memset(row, 0, count);
+        mq.Take_Sure_Decisions(white, 8 * count);
+        return count;
+    }
+};
+
 } // namespace
 
 JB2_MQ_Context_Decoder::JB2_MQ_Context_Decoder(JB2_MQ_Decoder& mq, JB2_MQ_Contexts& contexts,
@@ -65,12 +89,10 @@ void JB2_MQ_Context_Decoder::Decode_Row(std::uint8_t* row) {
         }
     }
     if (!m_plain) return Decode_Free_Row<Template>(row);
-    JB2_MQ_Decoder mq = m_mq;
-    std::uint8_t* contexts = m_contexts;
-    JB2_Generic_Row<Template>(
-        m_rows.Width(), row, Row(std::int64_t{m_y} - 1), Row(std::int64_t{m_y} - 2),
-        [&](std::uint32_t context, std::uint32_t) { return mq.Decode(contexts[context]); });
-    m_mq = mq;
+    PlainDecoder decoder{m_mq, m_contexts};
+    JB2_Generic_Row<Template>(m_rows.Width(), row, Row(std::int64_t{m_y} - 1), Row(std::int64_t{m_y} - 2),
+                              decoder);
+    m_mq = decoder.mq;
 }
 
 template <unsigned Template>

@@ -49,6 +49,16 @@ public:
         return bit;
     }
 
+    // How many decisions of `context` are sure to give the more probable symbol without changing the context.
+    [[nodiscard]] std::uint32_t Sure_Decisions(std::uint8_t context) const {
+        const std::uint32_t lowest = std::max(m_code, 0x80000000);
+        return m_interval < lowest ? 0
+                                   : (m_interval - lowest) / (std::uint32_t{JB2_MQ_States[context].qe} << 16);
+    }
+    void Take_Sure_Decisions(std::uint8_t context, std::uint32_t count) {
+        m_interval -= count * (std::uint32_t{JB2_MQ_States[context].qe} << 16);
+    }
+
     // Nothing for the out-of-band value.
     std::optional<std::int64_t> Decode_Integer(JB2_MQ_Contexts& contexts, JB2_Integer procedure);
     // A symbol number of the length that the contexts were made for.

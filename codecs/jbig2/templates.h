@@ -52,6 +52,16 @@ inline void JB2_Generic_Row(std::uint32_t width, std::uint8_t* row, const std::u
         const std::uint32_t x = width - left;
         const std::uint32_t aboveBits = std::uint32_t{above[0]} << 8 | above[1];
         const std::uint32_t topBits = hasTop ? std::uint32_t{top[0]} << 8 | top[1] : 0;
+        if constexpr (requires { code.Skip_White(row, above, top, left / 8); }) {
+            // In white surroundings all contexts are 0, and whole stretches can be had at once.
+            if (context == 0 && aboveBits == 0 && topBits == 0 && left >= 8) {
+                if (const std::uint32_t bytes = code.Skip_White(row, above, hasTop ? top : above, left / 8)) {
+                    row += bytes - 1, above += bytes - 1, top += bytes - 1;
+                    left -= 8 * bytes;
+                    continue;
+                }
+            }
+        }
         std::uint32_t pixels = 0;
         const auto step = [&](unsigned k) {
             const std::uint32_t pixel = code(context, x + k);
