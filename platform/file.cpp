@@ -66,15 +66,17 @@ std::size_t WriteWhole(std::size_t count, WriteRest write) {
     return done;
 }
 
+// Reads until everything is there or the data end. -1 with errno set when that failed on the way.
 template <typename ReadRest>
-std::size_t ReadWhole(std::size_t count, ReadRest read) {
+std::int64_t ReadWhole(std::size_t count, ReadRest read) {
     std::size_t done = 0;
     while (done < count) {
         const ssize_t got = Uninterrupted([&] { return read(done); });
-        if (got <= 0) break;
+        if (got < 0) return -1;
+        if (got == 0) break;
         done += static_cast<std::size_t>(got);
     }
-    return done;
+    return static_cast<std::int64_t>(done);
 }
 
 // What every open file of this process does and lets others do. Linux has no sharing rules of its own:
@@ -262,16 +264,13 @@ std::int64_t File::StartPosition() const {
 
 // A standard handle shares its position with the programs before and after us, so it has to move along.
 std::size_t File::ReadAt(std::int64_t position, void* to, std::size_t count) {
-    if (m_isStandard) {
-        if (lseek(m_descriptor, position, SEEK_SET) < 0) return 0;
-        return ReadWhole(count, [&](std::size_t done) {
-            return read(m_descriptor, static_cast<char*>(to) + done, count - done);
-        });
-    }
-    return ReadWhole(count, [&](std::size_t done) {
-        return pread(m_descriptor, static_cast<char*>(to) + done, count - done,
-                     position + static_cast<std::int64_t>(done));
-    });
+    const bool moves = m_isStandard;
+    if (moves && lseek(m_descriptor, position, SEEK_SET) < 0) return Told(-1);
+    return Told(ReadWhole(count, [&](std::size_t done) {
+        char* const next = static_cast<char*>(to) + done;
+        return moves ? read(m_descriptor, next, count - done)
+                     : pread(m_descriptor, next, count - done, position + static_cast<std::int64_t>(done));
+    }));
 }
 
 std::size_t File::WriteAt(std::int64_t position, const void* from, std::size_t count) {
@@ -289,8 +288,13 @@ std::size_t File::WriteAt(std::int64_t position, const void* from, std::size_t c
 }
 
 std::size_t File::Read(void* to, std::size_t count) {
-    const ssize_t got = Uninterrupted([&] { return read(m_descriptor, to, count); });
-    return got < 0 ? 0 : static_cast<std::size_t>(got);
+    return Told(Uninterrupted([&] { return read(m_descriptor, to, count); }));
+}
+
+std::size_t File::Told(std::int64_t got) {
+    if (got >= 0) return static_cast<std::size_t>(got);
+    Fail(errno);
+    return 0;
 }
 
 std::size_t File::Write(const void* from, std::size_t count) {
@@ -335,7 +339,11 @@ Code ReplaceFile(std::u16string_view from, std::u16string_view to) {
         std::error_code error;
         const std::string real = std::filesystem::canonical(target, error).native();
         if (!error) target = real;
-        if (chmod(source->c_str(), status.st_mode & 07777) != 0) return CodeFromErrno(errno);
+        struct stat own;
+        if (stat(source->c_str(), &own) != 0) return MissingCode(*source, errno);
+        // Some file systems have one mode for all files and refuse to be asked for it.
+        if (own.st_mode != status.st_mode && chmod(source->c_str(), status.st_mode & 07777) != 0)
+            return CodeFromErrno(errno);
     }
     return rename(source->c_str(), target.c_str()) == 0 ? NoError : MissingCode(target, errno);
 }

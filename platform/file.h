@@ -23,8 +23,9 @@ enum class Open {
 // empty a file that is open for reading (code 32, InUse). So saving over the open input fails and leaves the
 // input whole.
 //
-// A failed write sticks: LastError tells the first failure until the file is closed, and Close tells it too,
-// together with errors that the system only finds at the end.
+// A failed transfer sticks: LastError tells the first failure until the file is closed, and Close tells it
+// too, together with errors that the system only finds at the end. After a short read it tells a broken disk
+// from the end of the data.
 class File {
 public:
     File() = default;
@@ -64,6 +65,8 @@ private:
     File(int descriptor, bool isStandard);
 
     void Fail(int number);
+    // The count of a read, or 0 after noting its failure.
+    std::size_t Told(std::int64_t got);
 
     int m_descriptor = -1;
     bool m_isDisk = false;

@@ -89,9 +89,10 @@ std::u16string ExecutablePath() {
 std::u16string LibraryPath() {
     static const char here = 0;
     Dl_info info;
+    if (dladdr(&here, &info) == 0 || !info.dli_fname) return ExecutablePath();
     // For the program itself the loader only knows how it was called, perhaps by its bare name.
-    if (dladdr(&here, &info) == 0 || !info.dli_fname || info.dli_fname[0] != '/') return ExecutablePath();
-    return PathText(info.dli_fname);
+    const std::u16string name = PathText(info.dli_fname);
+    return name.find(u'/') == name.npos ? ExecutablePath() : AbsolutePath(name);
 }
 
 std::u16string TempFolder() {

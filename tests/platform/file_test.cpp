@@ -93,6 +93,18 @@ TEST_F(FileTest, AFullDiskIsTold) {
     EXPECT_EQ(file.Close(), DiskFull);
 }
 
+TEST_F(FileTest, AFailedReadIsNotTheEnd) {
+    File memory = File::OpenPath(u"/proc/self/mem", Open::Read, code);
+    char byte;
+    EXPECT_EQ(memory.ReadAt(0, &byte, 1), 0u); // nothing is mapped there
+    EXPECT_EQ(memory.LastError(), GeneralFailure);
+
+    folder.Write("file", "");
+    File empty = OpenFile("file", Open::Read);
+    EXPECT_EQ(empty.ReadAt(0, &byte, 1), 0u);
+    EXPECT_EQ(empty.LastError(), NoError);
+}
+
 TEST_F(FileTest, AClosedPipeIsAnErrorNotTheEnd) {
     int ends[2];
     ASSERT_EQ(pipe(ends), 0);
