@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <tuple>
 #include <utility>
 
 #include "codecs/jbig2/disjointsets.h"
@@ -110,9 +109,7 @@ void Clustering::Collect_Pairs(std::span<const JB2_Scored_Pair> pairs) {
     for (const JB2_Scored_Pair& pair : pairs)
         if (JB2_Score_Is_Real(pair.score) && m_clusterOf[pair.first] != m_clusterOf[pair.second])
             m_pairs.push_back({pair, kNone});
-    std::sort(m_pairs.begin(), m_pairs.end(), [](const Pair& a, const Pair& b) {
-        return std::tie(a.score, a.first, a.second) < std::tie(b.score, b.first, b.second);
-    });
+    std::sort(m_pairs.begin(), m_pairs.end());
     m_rings.assign(m_clusters.size() * m_clusters.size(), kNone);
     for (std::uint32_t i = 0; i < m_pairs.size(); ++i) {
         m_pairs[i].next = i;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <tuple>
 
 #include "codecs/jbig2/componentclusters.h"
 #include "codecs/jbig2/disjointsets.h"
@@ -111,9 +110,7 @@ void JB2_Component_Group::Make_Trees(JB2_Vector<JB2_Scored_Pair>& pairs,
     std::erase_if(pairs, [&classNumbers](const JB2_Scored_Pair& pair) {
         return classNumbers[pair.first] != classNumbers[pair.second];
     });
-    std::sort(pairs.begin(), pairs.end(), [](const JB2_Scored_Pair& a, const JB2_Scored_Pair& b) {
-        return std::tie(a.score, a.first, a.second) < std::tie(b.score, b.first, b.second);
-    });
+    std::sort(pairs.begin(), pairs.end());
 
     JB2_Vector<std::uint32_t> roots(m_memory);
     for (std::uint32_t i = 0; i < classNumbers.size(); ++i)

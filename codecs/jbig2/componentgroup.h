@@ -14,6 +14,14 @@ struct JB2_Scored_Pair {
     std::uint32_t first;
     std::uint32_t second; // the larger index
     std::uint32_t score;
+
+    // The most alike first, then in the order of the components.
+    bool operator<(const JB2_Scored_Pair& other) const {
+        const auto key = [](const JB2_Scored_Pair& pair) {
+            return std::uint64_t{pair.score} << 32 | pair.first;
+        };
+        return key(*this) != key(other) ? key(*this) < key(other) : second < other.second;
+    }
 };
 
 // Components that look alike, as a tree: each is close to its parent, the root has the most neighbours.

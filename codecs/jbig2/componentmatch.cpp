@@ -1,14 +1,21 @@
 #include "codecs/jbig2/componentmatch.h"
 
 #include <algorithm>
-#include <bit>
-#include <cstdlib>
 
 #include "common/byteorder.h"
 
 namespace jbig2 {
 
 namespace {
+
+// std::popcount is a call on processors that need not have an instruction for it, and this is where encoding
+// a page of similar shapes spends its time.
+std::uint32_t CountBits(std::uint64_t word) {
+    word -= word >> 1 & 0x5555555555555555;
+    word = (word & 0x3333333333333333) + (word >> 2 & 0x3333333333333333);
+    word = (word + (word >> 4)) & 0x0F0F0F0F0F0F0F0F;
+    return static_cast<std::uint32_t>(word * 0x0101010101010101 >> 56);
+}
 
 std::uint32_t XorLimit(std::uint32_t count) {
     const std::uint64_t percent = count < 50 ? 15 : count < 75 ? 20 : 40;
@@ -85,7 +92,7 @@ bool JB2_Component_Match::Xor(const JB2_Component& candidate, std::uint32_t shif
             if (hasOther) word ^= common::LoadBigEndian<std::uint64_t>(other + i * 8);
             if (i + 1 == m_wordsPerRow) word &= m_lastWordMask;
             *words++ = word;
-            count += static_cast<std::uint32_t>(std::popcount(word));
+            count += CountBits(word);
         }
         if (count > limit) return false;
     }
@@ -103,9 +110,8 @@ bool JB2_Component_Match::Weighted(std::uint32_t limit, std::uint32_t& sum) cons
                 const std::uint64_t* word = &m_xor[near * m_wordsPerRow + i];
                 const std::uint64_t left = *word >> 1 | (i > 0 ? word[-1] << 63 : 0);
                 const std::uint64_t right = *word << 1 | (i + 1 < m_wordsPerRow ? word[1] >> 63 : 0);
-                sum +=
-                    static_cast<std::uint32_t>(std::popcount(pixels & *word) + std::popcount(pixels & left) +
-                                               std::popcount(pixels & right));
+                sum += static_cast<std::uint32_t>(CountBits(pixels & *word) + CountBits(pixels & left) +
+                                                  CountBits(pixels & right));
             }
         }
         if (sum > limit) return false;
