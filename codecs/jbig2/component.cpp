@@ -21,7 +21,6 @@ struct Box {
 
     std::uint32_t Width() const { return right - left + 1; }
     std::uint32_t Height() const { return bottom - top + 1; }
-
     std::size_t Stride() const { return (std::size_t{Width()} + 7) / 8 + 2; }
 
     void Add(const JB2_Run_Array::Run& run) {

@@ -110,8 +110,7 @@ bool JB2_Component_Match::Weighted(std::uint32_t limit, std::uint32_t& sum) cons
                 const std::uint64_t* word = &m_xor[near * m_wordsPerRow + i];
                 const std::uint64_t left = *word >> 1 | (i > 0 ? word[-1] << 63 : 0);
                 const std::uint64_t right = *word << 1 | (i + 1 < m_wordsPerRow ? word[1] >> 63 : 0);
-                sum += static_cast<std::uint32_t>(CountBits(pixels & *word) + CountBits(pixels & left) +
-                                                  CountBits(pixels & right));
+                sum += CountBits(pixels & *word) + CountBits(pixels & left) + CountBits(pixels & right);
             }
         }
         if (sum > limit) return false;
