@@ -59,8 +59,9 @@ int Paeth(int left, int up, int upperLeft) {
     const int byLeft = std::abs(up - upperLeft);
     const int byUp = std::abs(left - upperLeft);
     const int byUpperLeft = std::abs(left + up - 2 * upperLeft);
-    if (byLeft <= byUp && byLeft <= byUpperLeft) return left;
-    return byUp <= byUpperLeft ? up : upperLeft;
+    // Without branches, which noisy images would mislead at every byte.
+    const int other = byUp <= byUpperLeft ? up : upperLeft;
+    return byLeft <= std::min(byUp, byUpperLeft) ? left : other;
 }
 
 // PNG specification, 9.2. `pixel` is the size of a pixel in bytes, at least 1.

@@ -100,6 +100,22 @@ def judge_libtiff(folder):
         expect(b"".join(read_strips(back)) == pixels, "our LZW read by libtiff")
 
 
+def judge_libpng(folder):
+    """The OpenJPEG tools write PNG files through libpng, which picks a predictor for each row."""
+    pixels = picture(WIDTH * 3)
+    names = [folder / ("picture." + ending) for ending in ("ppm", "jp2", "png")]
+    names[0].write_bytes(b"P6\n%d %d\n255\n" % (WIDTH, HEIGHT) + pixels)
+    run("opj_compress", "-i", names[0], "-o", names[1])
+    run("opj_decompress", "-i", names[1], "-o", names[2])
+    png, data, at = names[2].read_bytes(), b"", 8
+    while at < len(png):
+        size, kind = struct.unpack_from(">I4s", png, at)
+        data += png[at + 8:at + 8 + size] if kind == b"IDAT" else b""
+        at += size + 12
+    expect(len(set(zlib.decompress(data)[::WIDTH * 3 + 1])) > 1, "predictors of the rows")
+    expect(run(TOOL, "decode", "flate", 15, 3, WIDTH, 8, data=data) == pixels, "PNG rows from libpng")
+
+
 def judge_qpdf(folder):
     """A PDF whose stream holds our data, and the predicted cross-reference stream that qpdf writes."""
     data = picture(WIDTH)
@@ -132,4 +148,5 @@ def judge_qpdf(folder):
 with tempfile.TemporaryDirectory() as name:
     judge_python()
     judge_libtiff(pathlib.Path(name))
+    judge_libpng(pathlib.Path(name))
     judge_qpdf(pathlib.Path(name))
