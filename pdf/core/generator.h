@@ -49,12 +49,13 @@ public:
     [[nodiscard]] std::int64_t Tell();
 
 private:
-    void WriteReferenced(CIndirectObject& root);
-    bool WriteOne(CIndirectObject& object);
+    void WriteStored(const CObjectPtr& object);
+    [[nodiscard]] CObjectPtr WriteStream(CIndirectObject& object, const CObjectPtr& dictionary,
+                                         const CObjectPtr& stream, CObjectPtr& lengthObject);
+    [[nodiscard]] CObjectId GetOwner(CIndirectObject& object, const CObjectPtr& value) const;
 
     CFile* m_file = nullptr;
     BSE::CObjectPtr<BSE::CBufferedOutputStream> m_output;
-    std::string m_text;
 };
 
 // The shorter of a literal and a hexadecimal string.

@@ -100,13 +100,18 @@ public:
     // For the file, which fills the object without making it dirty.
     void SetLoaded(CObjectPtr value, CObjectPtr stream);
     [[nodiscard]] bool IsLoaded() const { return m_isLoaded; }
+    // For the table, when the file closes: drops the value and forgets the file. Whoever still holds the
+    // object finds it empty.
+    void Detach();
 
 private:
     friend CRecentValues;
+    static constexpr std::int32_t kNotRecent = -1;
+    static constexpr std::int32_t kWaiting = -2;
 
-    [[nodiscard]] CObject* LoadedValue();
+    CObject* LoadedValue();
     template <typename T>
-    [[nodiscard]] CObject& EditableValue();
+    CObject& EditValue();
 
     std::int64_t m_position;
     CFile* m_file;
@@ -115,8 +120,9 @@ private:
     ISemanticObject* m_semanticObject = nullptr;
     CObjectId m_id;
     std::int32_t m_lockCount = 0;
-    std::int32_t m_recentSlot = -1; // among the file's recent values
-    bool m_isLoaded = false;        // a null value has been read too
+    std::int32_t m_recentSlot = kNotRecent; // among the file's recent values
+    bool m_isLoaded = false;                // a null value has been read too
+    bool m_isLoading = false;
 };
 
 } // namespace PDF

@@ -11,6 +11,8 @@
 #include "pdf/core/text.h"
 
 #include <cstdint>
+#include <functional>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -266,12 +268,17 @@ private:
         CObjectPtr value;
         bool isHole = false;
     };
+    struct KeyHash : std::hash<std::string_view> {
+        using is_transparent = void;
+    };
+    using Index = std::unordered_map<std::string, int, KeyHash, std::equal_to<>>;
+
     [[nodiscard]] int Find(std::string_view key) const;
+    void BuildIndex();
 
     std::vector<Entry> m_entries;
-    // Most dictionaries are small and searched in order; a large one (a name tree, an Xobject list) gets an
-    // index.
-    std::unordered_multimap<std::size_t, int> m_index;
+    // Most dictionaries are small and searched in order; a large one (a list of resources) gets an index.
+    std::unique_ptr<Index> m_index;
     int m_count = 0;
     ISemanticObject* m_semanticObject = nullptr;
 };

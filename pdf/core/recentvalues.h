@@ -17,11 +17,9 @@ class CRecentValues {
 public:
     void Add(CIndirectObject& object);
     void Remove(CIndirectObject& object);
-    // Before the objects go: drops all values that are held here.
-    void Clear();
 
 private:
-    void Replace(CIndirectObject& object);
+    void Place(CIndirectObject& object);
 
     static constexpr std::size_t kCount = 512;
     std::vector<CIndirectObject*> m_ring;

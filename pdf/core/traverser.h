@@ -17,7 +17,7 @@ public:
     virtual ~CObjectTraverser() = default;
 
     // Calls the operation for the object's kind. An empty pointer comes back as it is.
-    [[nodiscard]] virtual CObjectPtr Traverse(const CObjectPtr& object);
+    virtual CObjectPtr Traverse(const CObjectPtr& object);
 
 protected:
     virtual CObjectPtr Boolean(const CObjectPtr& object) = 0;
@@ -45,7 +45,7 @@ class CObjectCopier : public CObjectTraverser {
 public:
     CObjectCopier(CFile& source, CFile& target);
 
-    [[nodiscard]] CObjectPtr Traverse(const CObjectPtr& object) override;
+    CObjectPtr Traverse(const CObjectPtr& object) override;
     [[nodiscard]] CObjectPtr Copy(const CObjectPtr& object) { return Traverse(object); }
 
     // Off: copies stay in memory, dirty, until somebody stores them.
@@ -62,6 +62,8 @@ protected:
     CObjectPtr Dictionary(const CObjectPtr& object) override;
     CObjectPtr Array(const CObjectPtr& object) override;
     CObjectPtr Indirect(const CObjectPtr& object) override;
+    CObjectPtr DictEntry(const CObjectPtr& dictionary, std::string_view key,
+                         const CObjectPtr& value) override;
 
 private:
     struct Postponed {

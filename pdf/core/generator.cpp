@@ -1,0 +1,360 @@
+#include "pdf/core/generator.h"
+
+#include "base/encoding.h"
+#include "base/format.h"
+#include "base/numbertext.h"
+#include "base/streams/memory.h"
+#include "pdf/core/file.h"
+#include "pdf/core/securityhandler.h"
+#include "pdf/core/streamobject.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace PDF {
+namespace {
+
+constexpr char kHexDigits[] = "0123456789ABCDEF";
+
+std::string ToWinAnsi(std::u16string_view text) {
+    constexpr char bullet = '\x95';
+    std::string bytes;
+    for (const char16_t unit : text) {
+        const int code = BSE::kWinAnsiEncoding.FindCode(unit);
+        bytes += code < 0 ? bullet : static_cast<char>(code);
+    }
+    return bytes;
+}
+
+constexpr BSE::FormatDialect kPdfFormat{"cCdixXeEfgGsS", true, "(null)", &ToWinAnsi};
+
+bool IsPlainInName(unsigned char byte) {
+    switch (byte) {
+    case '#':
+    case '%':
+    case '(':
+    case ')':
+    case '/':
+    case '<':
+    case '>':
+    case '[':
+    case ']':
+    case '{':
+    case '}':
+        return false;
+    default:
+        return byte > 0x20 && byte < 0x80;
+    }
+}
+
+// The letter that stands for a byte behind a backslash, or 0.
+char GetEscape(unsigned char byte) {
+    switch (byte) {
+    case '\b':
+        return 'b';
+    case '\t':
+        return 't';
+    case '\n':
+        return 'n';
+    case '\f':
+        return 'f';
+    case '\r':
+        return 'r';
+    case '(':
+    case ')':
+    case '\\':
+        return static_cast<char>(byte);
+    default:
+        return 0;
+    }
+}
+
+bool IsPrintable(unsigned char byte) {
+    return byte >= 0x20 && byte < 0x7F;
+}
+
+// Looks for indirect objects inside a value, in the order in which they are written there.
+class CReferenceWalk {
+public:
+    explicit CReferenceWalk(CObjectPtr container) : m_container(std::move(container)) {
+        if (m_container.IsDictionary())
+            m_next = m_container->GetBegin();
+        else if (!m_container.IsArray())
+            m_container.Reset();
+    }
+    // Empty at the end.
+    CObjectPtr GetNext() {
+        while (m_container) {
+            const bool isDictionary = m_container->GetType() == ObjectType::Dictionary;
+            const int end = isDictionary ? m_container->GetEnd() : m_container->GetSize();
+            if (m_next >= end) break;
+            CObjectPtr value = isDictionary ? m_container->GetValue(m_next) : m_container[m_next];
+            m_next = isDictionary ? m_container->GetNext(m_next) : m_next + 1;
+            const ObjectType type = value.GetType();
+            if (type == ObjectType::Indirect || type == ObjectType::Array || type == ObjectType::Dictionary)
+                return value;
+        }
+        return {};
+    }
+
+private:
+    CObjectPtr m_container;
+    int m_next = 0;
+};
+
+} // namespace
+
+CGenerator::CGenerator(BSE::CByteStreamPtr output)
+    : m_output(BSE::MakeObject<BSE::CBufferedOutputStream>(std::move(output))) {}
+
+CGenerator::CGenerator(CFile& file, BSE::CByteStreamPtr output) : CGenerator(std::move(output)) {
+    m_file = &file;
+    m_output->SetPos(m_output->GetLength());
+}
+
+std::int64_t CGenerator::Tell() {
+    return m_output->GetPos() - (m_file ? m_file->GetHeaderOffset() : 0);
+}
+
+void CGenerator::WriteHeader() {
+    const CVersion::Number version = m_file ? m_file->GetFileVersion() : CVersion::Number{1, 4};
+    // Four bytes above 127 tell transfer programs that the file isn't text.
+    m_output->WriteString(Format("%%PDF-%d.%d\n%%\xE2\xE3\xCF\xD3\n", version.major, version.minor));
+}
+
+// Each object comes after all that it refers to, depth first. The lock keeps an object from being written
+// again through a circle of references. References can form chains as long as the document: they are followed
+// on a stack of our own.
+bool CGenerator::WriteIndirectObject(const CObjectPtr& root, bool referencedFirst) {
+    if (!m_file) return false;
+    struct Level {
+        CReferenceWalk walk;
+        CObjectPtr owner; // written when the walk through its value ends
+    };
+    std::vector<Level> levels;
+    const auto enter = [&](const CObjectPtr& object) {
+        if (!object.IsIndirect()) {
+            levels.push_back({CReferenceWalk(object), {}});
+        } else if (object->IsDirty() && !object->IsLocked()) {
+            if (referencedFirst) {
+                object->Lock();
+                levels.push_back({CReferenceWalk(object->GetValueObject()), object});
+            } else {
+                WriteStored(object);
+            }
+        }
+    };
+    if (root) enter(root);
+    while (!levels.empty()) {
+        if (const CObjectPtr next = levels.back().walk.GetNext()) {
+            enter(next);
+            continue;
+        }
+        const CObjectPtr owner = std::move(levels.back().owner);
+        levels.pop_back();
+        if (!owner) continue;
+        owner->Unlock();
+        WriteStored(owner);
+    }
+    return !m_output->HasFailed();
+}
+
+void CGenerator::WriteStored(const CObjectPtr& object) {
+    auto& indirect = static_cast<CIndirectObject&>(*object);
+    const std::int64_t position = Tell();
+    WriteInteger(indirect.GetObjNumber());
+    m_output->WriteByte(' ');
+    WriteInteger(indirect.GetGenNumber());
+    m_output->WriteString(" obj\n");
+
+    const CObjectPtr value = indirect.GetValueObject();
+    CObjectPtr stream = indirect.GetStreamObject();
+    CObjectPtr length;
+    if (stream && value) {
+        stream = WriteStream(indirect, value, stream, length);
+    } else {
+        WriteObject(value, GetOwner(indirect, value));
+        WriteNewLine();
+    }
+    m_output->WriteString("endobj\n");
+    indirect.SetLoaded(value, stream);
+    indirect.Seek(position);
+    if (length) WriteStored(length);
+}
+
+// The object that strings and data are encrypted under. None when nothing is: what describes the encryption
+// must stay readable, and so must cross-reference streams.
+CObjectId CGenerator::GetOwner(CIndirectObject& object, const CObjectPtr& value) const {
+    const bool isPlain = !m_file->GetSecurityHandler() || object.IsSameObject(m_file->GetEncrypt()) ||
+                         GetStreamKind(value) == StreamKind::CrossReference;
+    return isPlain ? CObjectId() : object.GetId();
+}
+
+// Data are encoded and encrypted on their way out. Where that leaves their length open until the end, it
+// becomes an object of its own, to be written next. Returns the stream that reads back what was written.
+CObjectPtr CGenerator::WriteStream(CIndirectObject& object, const CObjectPtr& dictionary,
+                                   const CObjectPtr& stream, CObjectPtr& lengthObject) {
+    const StreamKind kind = GetStreamKind(dictionary);
+    const CObjectId owner = GetOwner(object, dictionary);
+    CSecurityHandler* handler = owner.number != 0 ? m_file->GetSecurityHandler() : nullptr;
+    BSE::CByteStreamPtr data = stream->GetStoredStream();
+    if (!data.IsValid()) data = BSE::MakeObject<BSE::CMemoryStream>();
+
+    BSE::CByteStreamPtr target = m_output;
+    if (handler) target = handler->CreateEncryptFilter(target, owner, kind);
+    std::int64_t length = data->GetLength();
+    if (BSE::CByteStreamPtr encoder = stream->CreateEncodeFilter(target, CObjectPtr(&object))) {
+        target = std::move(encoder);
+        length = -1;
+    }
+    if (length >= 0 && handler) length = handler->GetEncryptedLength(length, kind);
+    if (length < 0) lengthObject = m_file->GetObject(0);
+    dictionary->AddEntry("Length", lengthObject ? lengthObject : Make<CIntegerObject>(length));
+
+    WriteObject(dictionary, owner);
+    m_output->WriteString("\nstream\n");
+    const std::int64_t start = m_output->GetPos();
+    data->Rewind();
+    const std::int64_t toCopy = data->GetLength();
+    if (!target->CopyFrom(data.Get(), toCopy < 0 ? BSE::kToEnd : static_cast<std::uint64_t>(toCopy)))
+        m_output->SetFailed();
+    target.Reset(); // completes the encoders
+    const std::int64_t written = m_output->GetPos() - start;
+    if (length >= 0 && written != length) m_output->SetFailed(); // the source couldn't be read
+    m_output->WriteString("\nendstream\n");
+
+    if (lengthObject) lengthObject->SetValueObject(Make<CIntegerObject>(written));
+    return Make<CEmbeddedStreamObject>(m_file->GetStreamSource(), object.GetId(), kind, start, written);
+}
+
+void CGenerator::WriteObject(const CObjectPtr& object, CObjectId owner) {
+    switch (object.GetType()) {
+    case ObjectType::None:
+        m_output->WriteString("null");
+        return;
+    case ObjectType::Indirect:
+        return WriteReference(object);
+    case ObjectType::Boolean:
+        m_output->WriteString(object->GetBooleanValue() ? "true" : "false");
+        return;
+    case ObjectType::Integer:
+        return WriteInteger(object->Tell());
+    case ObjectType::Real:
+        return WriteReal(object->GetRealValue());
+    case ObjectType::String:
+        if (owner.number != 0)
+            WriteString(
+                m_file->GetSecurityHandler()->EncryptString(object->GetStringValue(), owner).GetBytes());
+        else
+            WriteString(object->GetStringValue().GetBytes());
+        return;
+    case ObjectType::Name:
+        return WriteName(object->GetName());
+    case ObjectType::Dictionary:
+        return WriteDictionary(object, owner);
+    case ObjectType::Array:
+        return WriteArray(object, owner);
+    case ObjectType::Stream: // only an indirect object can be one
+        return;
+    }
+}
+
+void CGenerator::WriteDictionary(const CObjectPtr& dictionary, CObjectId owner) {
+    m_output->WriteString("<<\n");
+    if (dictionary) {
+        for (int i = dictionary->GetBegin(); i != dictionary->GetEnd(); i = dictionary->GetNext(i)) {
+            WriteName(dictionary->GetKey(i));
+            m_output->WriteByte(' ');
+            WriteObject(dictionary->GetValue(i), owner);
+            WriteNewLine();
+        }
+    }
+    m_output->WriteString(">>");
+}
+
+void CGenerator::WriteArray(const CObjectPtr& array, CObjectId owner) {
+    m_output->WriteByte('[');
+    for (int i = 0; i < array.GetSize(); ++i) {
+        if (i > 0) m_output->WriteByte(' ');
+        WriteObject(array[i], owner);
+    }
+    m_output->WriteByte(']');
+}
+
+void CGenerator::WriteReference(const CObjectPtr& object) {
+    if (!object) return;
+    WriteInteger(object->GetObjNumber());
+    m_output->WriteByte(' ');
+    WriteInteger(object->GetGenNumber());
+    m_output->WriteString(" R");
+}
+
+void CGenerator::WriteName(std::string_view name) {
+    m_output->WriteByte('/');
+    for (const char character : name) {
+        const auto byte = static_cast<unsigned char>(character);
+        if (IsPlainInName(byte)) {
+            m_output->WriteByte(byte);
+        } else {
+            m_output->WriteByte('#');
+            m_output->WriteByte(kHexDigits[byte >> 4]);
+            m_output->WriteByte(kHexDigits[byte & 15]);
+        }
+    }
+}
+
+void CGenerator::WriteString(std::string_view bytes) {
+    m_output->WriteString(FormatString(bytes));
+}
+
+void CGenerator::WriteInteger(std::int64_t value) {
+    char buffer[24];
+    m_output->WriteString(BSE::IntToDec(value, buffer, sizeof buffer));
+}
+
+void CGenerator::WriteReal(double value) {
+    char buffer[256];
+    m_output->WriteString(BSE::DoubleToText(value, buffer, sizeof buffer));
+}
+
+void CGenerator::WriteNewLine() {
+    m_output->WriteByte('\n');
+}
+
+std::string FormatString(std::string_view bytes) {
+    const std::size_t hexLength = 2 * bytes.size() + 2;
+    std::size_t literalLength = 2;
+    for (const char character : bytes) {
+        const auto byte = static_cast<unsigned char>(character);
+        literalLength += GetEscape(byte) ? 2 : IsPrintable(byte) ? 1 : 4;
+    }
+    std::string text;
+    text.reserve(std::min(literalLength, hexLength));
+    if (literalLength >= hexLength) {
+        text += '<';
+        for (const char character : bytes) {
+            text += kHexDigits[static_cast<unsigned char>(character) >> 4];
+            text += kHexDigits[character & 15];
+        }
+        return text += '>';
+    }
+    text += '(';
+    for (const char character : bytes) {
+        const auto byte = static_cast<unsigned char>(character);
+        if (const char escape = GetEscape(byte)) {
+            text += '\\';
+            text += escape;
+        } else if (IsPrintable(byte)) {
+            text += character;
+        } else {
+            text += {'\\', kHexDigits[byte >> 6], kHexDigits[byte >> 3 & 7], kHexDigits[byte & 7]};
+        }
+    }
+    return text += ')';
+}
+
+void AppendFormat(std::string& to, std::string_view format, BSE::FormatArguments arguments) {
+    BSE::AppendFormat(to, kPdfFormat, format, arguments);
+}
+
+} // namespace PDF

@@ -1,0 +1,217 @@
+#include "pdf/core/parser.h"
+
+#include "base/errorcodes.h"
+#include "base/unicode.h"
+#include "common/depthguard.h"
+#include "pdf/core/file.h"
+#include "pdf/core/securityhandler.h"
+
+namespace PDF {
+namespace {
+
+constexpr int kDeepest = 500;
+constexpr std::uint32_t kFirstAbsurdNumber = 0x7FFFFF;
+
+bool StartsValue(TTokenType type) {
+    switch (type) {
+    case TTokenType::Null:
+    case TTokenType::False:
+    case TTokenType::True:
+    case TTokenType::Integer:
+    case TTokenType::Real:
+    case TTokenType::String:
+    case TTokenType::Name:
+    case TTokenType::ArrayBegin:
+    case TTokenType::DictionaryBegin:
+        return true;
+    default:
+        return false;
+    }
+}
+
+bool WantsEverything(BSE::IErrorContext& context) {
+    const BSE::CErrorHandler* handler = context.GetErrorHandler();
+    return handler && handler->GetReportLevel() == BSE::ReportLevel::Everything;
+}
+
+} // namespace
+
+CParser::CParser(CFile& file)
+    : BSE::CBasicErrorContext(&file), m_file(&file),
+      m_scanner(std::make_unique<CScanner>(BSE::MakeObject<BSE::CBufferedInputStream>(file.GetStream()), this,
+                                           file.GetVersion())),
+      m_countsFromHeader(true) {}
+
+CParser::CParser(CFile* file, BSE::CObjectPtr<BSE::CBufferedInputStream> input)
+    : BSE::CBasicErrorContext(file), m_file(file),
+      m_scanner(std::make_unique<CScanner>(std::move(input), this, file ? file->GetVersion() : CVersion())),
+      m_countsFromHeader(false) {}
+
+bool CParser::Seek(std::int64_t position) {
+    const std::int64_t start = m_countsFromHeader ? m_file->GetHeaderOffset() : 0;
+    if (position >= 0 && m_scanner->SetPos(start + position)) return true;
+    Report(std::make_unique<BSE::CError>(PDF_E_SETPOS));
+    return false;
+}
+
+std::int64_t CParser::Tell() {
+    return m_scanner->GetPos() - (m_countsFromHeader ? m_file->GetHeaderOffset() : 0);
+}
+
+CObjectPtr CParser::ParseObject(CObjectId owner) {
+    CObjectPtr value;
+    switch (m_scanner->GetType()) {
+    case TTokenType::Null:
+        break;
+    case TTokenType::False:
+    case TTokenType::True:
+        value = Make<CBooleanObject>(m_scanner->GetType() == TTokenType::True);
+        break;
+    case TTokenType::Integer:
+        if (m_file && m_scanner->IsReferenceAhead()) return ParseReference();
+        value = Make<CIntegerObject>(m_scanner->GetInteger());
+        break;
+    case TTokenType::Real:
+        value = Make<CRealObject>(m_scanner->GetReal());
+        break;
+    case TTokenType::String:
+        value = ParseString(owner);
+        break;
+    case TTokenType::Name:
+        CheckNameEncoding(m_scanner->GetText());
+        value = Make<CNameObject>(m_scanner->GetText());
+        break;
+    case TTokenType::ArrayBegin:
+        return ParseArray(owner);
+    case TTokenType::DictionaryBegin:
+        return ParseDictionary(owner);
+    default:
+        return {};
+    }
+    m_scanner->GetToken();
+    return value;
+}
+
+CObjectPtr CParser::ParseString(CObjectId owner) {
+    CString bytes(m_scanner->GetText());
+    CSecurityHandler* handler = m_file && owner.number != 0 ? m_file->GetSecurityHandler() : nullptr;
+    if (handler && handler->HasKey()) bytes = handler->DecryptString(bytes, owner);
+    return Make<CStringObject>(std::move(bytes));
+}
+
+CObjectPtr CParser::ParseArray(CObjectId owner) {
+    const common::DepthGuard level(m_depth, kDeepest);
+    const CObjectPtr array = Make<CArrayObject>();
+    if (!level.Ok()) {
+        SkipContainer();
+        return array;
+    }
+    m_scanner->GetToken();
+    while (m_scanner->GetType() != TTokenType::ArrayEnd) {
+        if (!StartsValue(m_scanner->GetType())) return array;
+        array->Add(ParseObject(owner));
+    }
+    if (array->GetSize() >= 8192 && LimitsContainers())
+        Report(std::make_unique<BSE::CError>(PDF_W_ARRAYSIZE));
+    m_scanner->GetToken();
+    return array;
+}
+
+CObjectPtr CParser::ParseDictionary(CObjectId owner) {
+    const common::DepthGuard level(m_depth, kDeepest);
+    const CObjectPtr dictionary = Make<CDictionaryObject>();
+    if (m_scanner->GetType() != TTokenType::DictionaryBegin) return dictionary;
+    if (!level.Ok()) {
+        SkipContainer();
+        return dictionary;
+    }
+    m_scanner->GetToken();
+    std::string key;
+    int count = 0;
+    while (m_scanner->GetType() == TTokenType::Name) {
+        key = m_scanner->GetText();
+        CheckNameEncoding(key);
+        m_scanner->GetToken();
+        if (const CObjectPtr value = ParseObject(owner)) {
+            dictionary->AddEntry(key, value);
+            ++count;
+        }
+    }
+    if (count >= 4096 && LimitsContainers()) Report(std::make_unique<BSE::CError>(PDF_W_DICTCAPACITY));
+    if (m_scanner->GetType() == TTokenType::DictionaryEnd) m_scanner->GetToken();
+    return dictionary;
+}
+
+// To the token behind the end of the container that the current token begins.
+void CParser::SkipContainer() {
+    int open = 0;
+    do {
+        switch (m_scanner->GetType()) {
+        case TTokenType::ArrayBegin:
+        case TTokenType::DictionaryBegin:
+            ++open;
+            break;
+        case TTokenType::ArrayEnd:
+        case TTokenType::DictionaryEnd:
+            --open;
+            break;
+        case TTokenType::EndObj:
+        case TTokenType::Stream:
+            return;
+        default:
+            break;
+        }
+    } while (m_scanner->GetToken() && open > 0);
+}
+
+bool CParser::LimitsContainers() const {
+    const std::uint32_t code = m_file ? m_file->GetVersion().GetCode() : 0;
+    return code != 0 && code < 0x1600;
+}
+
+void CParser::CheckNameEncoding(std::string_view name) {
+    if (m_file && m_file->GetVersion().GetPart() >= 2 && !BSE::Utf8ToUtf32(name))
+        Report(std::make_unique<BSE::CError>(PDF_W_NAMEENC));
+}
+
+CObjectPtr CParser::ParseReference() {
+    const std::int64_t number = m_scanner->GetInteger();
+    m_scanner->GetToken();
+    const auto generation = static_cast<std::uint32_t>(m_scanner->GetInteger());
+    m_scanner->GetToken(); // R
+    m_scanner->GetToken();
+    if (number <= 0 || number > INT32_MAX) return {};
+    const auto objectNumber = static_cast<std::uint32_t>(number);
+    if (CObjectPtr known = m_file->GetInputObject(objectNumber, generation)) return known;
+    if (!m_file->IsTableComplete())
+        return objectNumber < kFirstAbsurdNumber ? m_file->GetObject(objectNumber, generation) : CObjectPtr();
+    if (!m_file->RecoverObject(objectNumber)) return {};
+    CObjectPtr found = m_file->GetInputObject(objectNumber, generation);
+    if (found) Report(std::make_unique<BSE::CError>(PDF_W_XREFOFF));
+    return found;
+}
+
+bool CParser::ReadCompressedObject(CIndirectObject& object, std::int64_t offset) {
+    const std::uint32_t outer = SetObjectNumber(object.GetObjNumber());
+    CObjectPtr value;
+    if (Seek(offset)) {
+        m_scanner->GetToken();
+        value = ParseObject(); // the object stream was decrypted as a whole
+    }
+    if (!value && WantsEverything(*this)) {
+        auto error = std::make_unique<BSE::CError>(PDF_I_NULL);
+        error->GetProperties().SetInt("obj", static_cast<std::int32_t>(object.GetObjNumber()));
+        Report(std::move(error));
+    }
+    SetObjectNumber(outer);
+    const bool found = value != nullptr;
+    object.SetLoaded(std::move(value), {});
+    return found;
+}
+
+void CParser::AddContext(BSE::IError& error) {
+    if (m_objectNumber != 0)
+        error.GetProperties().SetInt("Object No.", static_cast<std::int32_t>(m_objectNumber));
+}
+
+} // namespace PDF

@@ -1,0 +1,464 @@
+#include "pdf/core/scanner.h"
+
+#include "base/errorcodes.h"
+#include "pdf/core/keywords.h"
+
+#include <array>
+#include <cstring>
+#include <limits>
+#include <optional>
+
+namespace PDF {
+namespace {
+
+enum class ByteClass : std::uint8_t { Regular, WhiteSpace, Delimiter };
+
+constexpr std::array<ByteClass, 256> kClasses = [] {
+    std::array<ByteClass, 256> classes{};
+    for (const unsigned char byte : {0x00, 0x09, 0x0A, 0x0C, 0x0D, 0x20})
+        classes[byte] = ByteClass::WhiteSpace;
+    for (const unsigned char byte : std::string_view("%()/<>[]{}")) classes[byte] = ByteClass::Delimiter;
+    return classes;
+}();
+
+bool IsRegular(int byte) {
+    return byte >= 0 && kClasses[byte] == ByteClass::Regular;
+}
+bool IsWhiteSpace(int byte) {
+    return byte >= 0 && kClasses[byte] == ByteClass::WhiteSpace;
+}
+bool IsDigit(int byte) {
+    return byte >= '0' && byte <= '9';
+}
+bool IsEndOfLine(int byte) {
+    return byte == '\n' || byte == '\r';
+}
+
+bool IsSpecialInString(unsigned char byte) {
+    return byte == '(' || byte == ')' || byte == '\\' || byte == '\r';
+}
+
+int GetHexValue(int byte) {
+    if (IsDigit(byte)) return byte - '0';
+    const int letter = byte | 0x20;
+    return byte >= 0 && letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
+}
+
+std::size_t GetMaxStringLength(const CVersion& version) {
+    if (version.GetCode() < 0x1600) return 65535;
+    return version.GetPart() < 2 ? std::numeric_limits<std::size_t>::max() : 32767;
+}
+
+// Above this an integer is taken as a real number.
+constexpr std::uint64_t kLargestInteger = std::uint64_t{1} << 60;
+// More digits than a double can tell apart.
+constexpr std::uint64_t kEnoughDigits = 100'000'000'000'000'000;
+constexpr double kPowersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8, 1e9,
+                                   1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18};
+
+// Whether "generation R" follows, told from the bytes alone; nothing when they don't suffice or look odd.
+std::optional<bool> LooksLikeReference(std::basic_string_view<unsigned char> bytes) {
+    std::size_t i = 0;
+    const auto skip = [&](auto&& matches) {
+        while (i < bytes.size() && matches(bytes[i])) ++i;
+        return i < bytes.size();
+    };
+    if (!skip(&IsWhiteSpace)) return std::nullopt;
+    if (!IsDigit(bytes[i])) {
+        if (std::strchr("+-.%", bytes[i])) return std::nullopt;
+        return false;
+    }
+    if (!skip(&IsDigit)) return std::nullopt;
+    if (!IsWhiteSpace(bytes[i])) return std::nullopt;
+    if (!skip(&IsWhiteSpace)) return std::nullopt;
+    if (bytes[i] == '%') return std::nullopt;
+    if (bytes[i] != 'R') return false;
+    if (i + 1 == bytes.size() || IsRegular(bytes[i + 1])) return std::nullopt;
+    return true;
+}
+
+} // namespace
+
+CScanner::CScanner(BSE::CObjectPtr<BSE::CBufferedInputStream> input, BSE::IErrorContext* context,
+                   const CVersion& version)
+    : m_input(std::move(input)), m_context(context), m_maxStringLength(GetMaxStringLength(version)),
+      m_isPDFA(version.IsPDFA()) {}
+
+bool CScanner::GetToken() {
+    if (m_isPDFA) m_whiteSpace = {};
+    while (true) {
+        if (!SkipWhiteSpace()) {
+            m_type = TTokenType::End;
+            m_tokenPosition = GetPos();
+            return false;
+        }
+        if (m_input->PeekByte() != '%') break;
+        SkipComment();
+    }
+    m_tokenPosition = GetPos();
+    m_type = TTokenType::Invalid;
+    const int byte = m_input->PeekByte();
+    switch (byte) {
+    case '(':
+        ReadLiteralString();
+        break;
+    case '<':
+        m_input->ReadByte();
+        if (m_input->PeekByte() == '<') {
+            m_input->ReadByte();
+            m_type = TTokenType::DictionaryBegin;
+        } else if (m_input->PeekByte() >= 0) {
+            ReadHexString();
+        }
+        break;
+    case '>':
+        m_input->ReadByte();
+        if (m_input->PeekByte() == '>') {
+            m_input->ReadByte();
+            m_type = TTokenType::DictionaryEnd;
+        }
+        break;
+    case '[':
+        m_input->ReadByte();
+        m_type = TTokenType::ArrayBegin;
+        break;
+    case ']':
+        m_input->ReadByte();
+        m_type = TTokenType::ArrayEnd;
+        break;
+    case '/':
+        ReadName();
+        break;
+    default:
+        if (IsDigit(byte) || byte == '+' || byte == '-' || byte == '.')
+            ReadNumber();
+        else
+            ReadKeyword();
+    }
+    return true;
+}
+
+// False at the end of the input.
+bool CScanner::SkipWhiteSpace() {
+    if (!m_isPDFA) {
+        int byte;
+        while (IsWhiteSpace(byte = m_input->PeekByte())) m_input->ReadByte();
+        return byte >= 0;
+    }
+    int first = 0;
+    int byte;
+    for (int count = 1; IsWhiteSpace(byte = m_input->PeekByte()); ++count) {
+        m_input->ReadByte();
+        if (count == 1) {
+            first = byte;
+            m_whiteSpace.isOneSpace = byte == ' ';
+            m_whiteSpace.isOneEndOfLine = IsEndOfLine(byte);
+        } else {
+            m_whiteSpace.isOneSpace = false;
+            m_whiteSpace.isOneEndOfLine = count == 2 && first == '\r' && byte == '\n';
+        }
+        m_whiteSpace.endsWithEndOfLine = IsEndOfLine(byte);
+    }
+    return byte >= 0;
+}
+
+void CScanner::SkipComment() {
+    int byte;
+    while ((byte = m_input->ReadByte()) >= 0 && !IsEndOfLine(byte)) {
+    }
+    if (byte == '\r' && m_input->PeekByte() == '\n') m_input->ReadByte();
+}
+
+void CScanner::SkipRegular() {
+    while (IsRegular(m_input->PeekByte())) m_input->ReadByte();
+}
+
+// Writers produce numbers like "+-5" and "1.2.3"; whatever sticks to a number is dropped.
+void CScanner::ReadNumber() {
+    bool isNegative = false;
+    int byte;
+    while ((byte = m_input->PeekByte()) == '+' || byte == '-') {
+        isNegative = byte == '-';
+        if (!m_isPDFA) m_type = TTokenType::Integer;
+        m_input->ReadByte();
+    }
+    std::uint64_t integer = 0;
+    if (IsDigit(byte) || byte == '.') m_type = TTokenType::Integer;
+    for (; m_type == TTokenType::Integer && IsDigit(byte); byte = m_input->PeekByte()) {
+        const std::uint64_t value = integer * 10 + static_cast<unsigned>(byte - '0');
+        if (value > kLargestInteger) {
+            m_type = TTokenType::Real;
+            m_real = static_cast<double>(value);
+        } else {
+            integer = value;
+        }
+        m_input->ReadByte();
+    }
+    if (m_type == TTokenType::Real) {
+        for (; IsDigit(byte); byte = m_input->PeekByte()) {
+            m_real = m_real * 10 + (byte - '0');
+            m_input->ReadByte();
+        }
+    } else {
+        m_real = static_cast<double>(integer);
+        if (byte == '.') {
+            m_type = TTokenType::Real;
+            m_input->ReadByte();
+            std::uint64_t digits = integer;
+            int decimals = 0;
+            for (; IsDigit(byte = m_input->PeekByte()); m_input->ReadByte()) {
+                if (digits >= kEnoughDigits || decimals == 18) continue;
+                digits = digits * 10 + static_cast<unsigned>(byte - '0');
+                ++decimals;
+            }
+            m_real = static_cast<double>(digits) / kPowersOfTen[decimals];
+        }
+    }
+    m_integer = static_cast<std::int64_t>(integer);
+    if (isNegative) {
+        m_integer = -m_integer;
+        m_real = -m_real;
+    }
+    SkipRegular();
+}
+
+void CScanner::ReadLiteralString() {
+    m_type = TTokenType::String;
+    m_text.clear();
+    m_input->ReadByte();
+    int depth = 1;
+    while (true) {
+        const auto bytes = m_input->PeekBuffer();
+        if (bytes.empty()) break;
+        std::size_t plain = 0;
+        while (plain < bytes.size() && !IsSpecialInString(bytes[plain])) ++plain;
+        m_text.append(reinterpret_cast<const char*>(bytes.data()), plain);
+        m_input->Consume(plain);
+        if (plain == bytes.size()) continue;
+        const int byte = m_input->ReadByte();
+        if (byte == '\\') {
+            ReadEscape();
+        } else if (byte == '\r') {
+            if (m_input->PeekByte() == '\n') m_input->ReadByte();
+            m_text += '\n';
+        } else {
+            depth += byte == '(' ? 1 : -1;
+            if (depth == 0) break;
+            m_text += static_cast<char>(byte);
+        }
+    }
+    CheckStringLength();
+}
+
+void CScanner::ReadEscape() {
+    const int byte = m_input->ReadByte();
+    switch (byte) {
+    case -1:
+    case '\n':
+        return;
+    case '\r':
+        if (m_input->PeekByte() == '\n') m_input->ReadByte();
+        return;
+    case 'n':
+        m_text += '\n';
+        return;
+    case 'r':
+        m_text += '\r';
+        return;
+    case 't':
+        m_text += '\t';
+        return;
+    case 'b':
+        m_text += '\b';
+        return;
+    case 'f':
+        m_text += '\f';
+        return;
+    }
+    if (byte < '0' || byte > '7') {
+        m_text += static_cast<char>(byte);
+        return;
+    }
+    int code = byte - '0';
+    for (int i = 0; i < 2; ++i) {
+        const int digit = m_input->PeekByte();
+        if (digit < '0' || digit > '7') break;
+        code = code * 8 + digit - '0';
+        m_input->ReadByte();
+    }
+    m_text += static_cast<char>(code);
+}
+
+void CScanner::ReadHexString() {
+    m_type = TTokenType::String;
+    m_text.clear();
+    int high = -1;
+    int byte;
+    while ((byte = m_input->ReadByte()) >= 0 && byte != '>') {
+        if (IsWhiteSpace(byte)) continue;
+        const int digit = GetHexValue(byte);
+        if (digit < 0) {
+            m_type = TTokenType::Invalid;
+            while ((byte = m_input->ReadByte()) >= 0 && byte != '>') {
+            }
+            return;
+        }
+        if (high < 0) {
+            high = digit;
+        } else {
+            m_text += static_cast<char>(high << 4 | digit);
+            high = -1;
+        }
+    }
+    if (high >= 0) {
+        m_text += static_cast<char>(high << 4);
+        if (m_isPDFA) BSE::ReportError(m_context, PDF_W_HEXODD);
+    }
+    CheckStringLength();
+}
+
+void CScanner::CheckStringLength() {
+    if (m_text.size() > m_maxStringLength) BSE::ReportError(m_context, PDF_W_STRINGLENGTH);
+}
+
+// The limit of 127 bytes is only reported. A name cut there could become another one.
+void CScanner::ReadName() {
+    m_type = TTokenType::Name;
+    m_text.clear();
+    m_input->ReadByte();
+    int byte;
+    while (IsRegular(byte = m_input->PeekByte())) {
+        m_input->ReadByte();
+        if (byte == '#') {
+            if (!IsRegular(byte = m_input->PeekByte())) break;
+            m_input->ReadByte();
+            if (const int high = GetHexValue(byte); high >= 0) {
+                if (!IsRegular(byte = m_input->PeekByte())) break;
+                m_input->ReadByte();
+                if (const int low = GetHexValue(byte); low >= 0) byte = high << 4 | low;
+            }
+        }
+        m_text += static_cast<char>(byte);
+    }
+    if (m_text.size() > 127) BSE::ReportError(m_context, PDF_W_NAMELENGTH);
+}
+
+void CScanner::ReadKeyword() {
+    CKeywordMatcher matcher;
+    do {
+        if (!matcher.Add(static_cast<unsigned char>(m_input->ReadByte()))) {
+            SkipRegular();
+            break;
+        }
+    } while (IsRegular(m_input->PeekByte()));
+    m_type = matcher.GetType();
+}
+
+bool CScanner::IsReferenceAhead() {
+    if (const auto answer = LooksLikeReference(m_input->PeekBuffer())) return *answer;
+    const CScannerMark mark(*this);
+    return GetToken() && m_type == TTokenType::Integer && GetToken() && m_type == TTokenType::Reference;
+}
+
+std::int64_t CScanner::FindLiteral(std::string_view text) {
+    if (text.empty()) return -1;
+    std::string border; // the end of what was searched: the text may lie across two buffers
+    while (true) {
+        const auto buffer = m_input->PeekBuffer();
+        if (buffer.empty()) return -1;
+        const std::string_view bytes(reinterpret_cast<const char*>(buffer.data()), buffer.size());
+        const std::int64_t start = GetPos();
+        const std::size_t behind = border.size();
+        border += bytes.substr(0, text.size() - 1);
+        if (const std::size_t found = border.find(text); found != border.npos) {
+            const std::int64_t position = start - static_cast<std::int64_t>(behind - found);
+            return SetPos(position) ? position : -1;
+        }
+        if (const void* found = memmem(bytes.data(), bytes.size(), text.data(), text.size())) {
+            m_input->Consume(static_cast<const char*>(found) - bytes.data());
+            return GetPos();
+        }
+        if (bytes.size() >= text.size()) border = bytes;
+        border.erase(0, border.size() - std::min(border.size(), text.size() - 1));
+        m_input->Consume(bytes.size());
+    }
+}
+
+std::int64_t CScanner::FindLiteralBackward(std::string_view text) {
+    if (text.empty()) return -1;
+    constexpr std::int64_t step = 8192;
+    std::string block;
+    for (std::int64_t end = GetPos(); end > 0;) {
+        const std::int64_t start = std::max<std::int64_t>(end - step, 0);
+        if (!SetPos(start)) return -1;
+        // A match begins before `end` and may reach beyond.
+        block.resize(static_cast<std::size_t>(end - start) + text.size() - 1);
+        block.resize(m_input->ReadAll(reinterpret_cast<unsigned char*>(block.data()), block.size()));
+        if (const std::size_t found = block.rfind(text); found != block.npos) {
+            const std::int64_t position = start + static_cast<std::int64_t>(found);
+            return SetPos(position) ? position : -1;
+        }
+        end = start;
+    }
+    return -1;
+}
+
+std::int64_t CScanner::FindEndStream() {
+    const std::int64_t position = FindLiteral("endstream");
+    return position >= 0 ? position : GetPos();
+}
+
+bool CScanner::ReadLine(std::string& line, std::size_t longest) {
+    line.clear();
+    if (m_input->PeekByte() < 0) return false;
+    int byte;
+    while ((byte = m_input->PeekByte()) >= 0 && !IsEndOfLine(byte)) {
+        if (line.size() < longest) line += static_cast<char>(byte);
+        m_input->ReadByte();
+    }
+    while (IsEndOfLine(m_input->PeekByte())) m_input->ReadByte();
+    return true;
+}
+
+std::int64_t CScanner::SkipToWhiteSpace() {
+    int byte;
+    while ((byte = m_input->PeekByte()) >= 0 && !IsWhiteSpace(byte)) m_input->ReadByte();
+    return GetPos();
+}
+
+std::int64_t CScanner::SkipEndOfLine() {
+    const int byte = m_input->PeekByte();
+    if (IsEndOfLine(byte) || byte == ' ') m_input->ReadByte();
+    return GetPos();
+}
+
+// ISO 32000-1, 7.3.8.1, wants CR LF or LF; spaces before it and a lone CR occur all the same.
+std::int64_t CScanner::SkipStreamEOL() {
+    m_hasStreamEOL = m_isPDFA && IsEndOfLine(m_input->PeekByte());
+    while (m_input->PeekByte() == ' ') m_input->ReadByte();
+    if (m_input->PeekByte() == '\r') {
+        m_input->ReadByte();
+        if (m_input->PeekByte() != '\n') {
+            m_hasStreamEOL = false;
+            return GetPos();
+        }
+    }
+    if (m_input->PeekByte() == '\n') m_input->ReadByte();
+    return GetPos();
+}
+
+void CScanner::SaveState(CScannerState& state) {
+    state = {m_type, m_integer, m_real, m_text, m_tokenPosition, GetPos(), m_whiteSpace};
+}
+
+void CScanner::RestoreState(const CScannerState& state) {
+    m_type = state.type;
+    m_integer = state.integer;
+    m_real = state.real;
+    m_text = state.text;
+    m_tokenPosition = state.tokenPosition;
+    m_whiteSpace = state.whiteSpace;
+    SetPos(state.position);
+}
+
+} // namespace PDF

@@ -1,0 +1,227 @@
+#include "pdf/core/traverser.h"
+
+#include "base/numbertext.h"
+#include "common/byteorder.h"
+#include "common/depthguard.h"
+#include "pdf/core/file.h"
+
+#include <algorithm>
+
+namespace PDF {
+namespace {
+
+// Levels of containers and references together; a single value adds at most what the parser allows.
+constexpr int kDeepest = 1000;
+
+} // namespace
+
+CObjectPtr CObjectTraverser::Traverse(const CObjectPtr& object) {
+    switch (object.GetType()) {
+    case ObjectType::None:
+        return object;
+    case ObjectType::Boolean:
+        return Boolean(object);
+    case ObjectType::Integer:
+        return Integer(object);
+    case ObjectType::Real:
+        return Real(object);
+    case ObjectType::String:
+        return String(object);
+    case ObjectType::Name:
+        return Name(object);
+    case ObjectType::Array:
+        return Array(object);
+    case ObjectType::Dictionary:
+        return Dictionary(object);
+    case ObjectType::Stream:
+        return Stream(object);
+    case ObjectType::Indirect:
+        return Indirect(object);
+    }
+    return object;
+}
+
+CObjectPtr CObjectTraverser::Array(const CObjectPtr& array) {
+    for (int i = 0; i < array.GetSize(); ++i) ArrElement(array, i, array[i]);
+    return array;
+}
+
+CObjectPtr CObjectTraverser::Dictionary(const CObjectPtr& dictionary) {
+    for (int i = dictionary->GetBegin(); i != dictionary->GetEnd(); i = dictionary->GetNext(i))
+        DictEntry(dictionary, dictionary->GetKey(i), dictionary->GetValue(i));
+    return dictionary;
+}
+
+CObjectPtr CObjectTraverser::ArrElement(const CObjectPtr&, int, const CObjectPtr& element) {
+    return Traverse(element);
+}
+
+CObjectPtr CObjectTraverser::DictEntry(const CObjectPtr&, std::string_view, const CObjectPtr& value) {
+    return Traverse(value);
+}
+
+CObjectCopier::CObjectCopier(CFile& source, CFile& target) : m_source(source), m_target(target) {
+    target.AddSourceFile(source);
+}
+
+CObjectPtr CObjectCopier::Traverse(const CObjectPtr& object) {
+    const common::DepthGuard level(m_depth, kDeepest);
+    CObjectPtr copy = CObjectTraverser::Traverse(object);
+    while (m_depth == 1 && !m_postponed.empty()) {
+        const Postponed next = std::move(m_postponed.back());
+        m_postponed.pop_back();
+        next.target->Unlock();
+        CopyValue(next.source, next.target);
+    }
+    return copy;
+}
+
+CObjectPtr CObjectCopier::Array(const CObjectPtr& array) {
+    const CObjectPtr copy = Make<CArrayObject>();
+    copy->SetSize(array.GetSize());
+    for (int i = 0; i < array.GetSize(); ++i) copy->SetAt(i, ArrElement(array, i, array[i]));
+    return copy;
+}
+
+CObjectPtr CObjectCopier::Dictionary(const CObjectPtr& dictionary) {
+    const CObjectPtr copy = Make<CDictionaryObject>();
+    for (int i = dictionary->GetBegin(); i != dictionary->GetEnd(); i = dictionary->GetNext(i))
+        copy->AddEntry(dictionary->GetKey(i),
+                       DictEntry(dictionary, dictionary->GetKey(i), dictionary->GetValue(i)));
+    return copy;
+}
+
+// A stream's Length is rewritten with its data. Copied as the object that it often is, it would stay behind
+// unused.
+CObjectPtr CObjectCopier::DictEntry(const CObjectPtr& dictionary, std::string_view key,
+                                    const CObjectPtr& value) {
+    if (key == "Length" && value.IsIndirect() && value.IsNumber()) return value.GetValueObject();
+    return CObjectTraverser::DictEntry(dictionary, key, value);
+}
+
+// The counterpart is known before its value is copied: a circle of references ends there.
+CObjectPtr CObjectCopier::Indirect(const CObjectPtr& object) {
+    const auto [target, isNew] = m_target.MapObject(object->GetFile(), object->GetObjNumber());
+    if (!target || !isNew || target->IsLocked()) return target;
+    if (m_depth < kDeepest) {
+        CopyValue(object, target);
+    } else {
+        target->Lock(); // nobody writes it before it has its value
+        m_postponed.push_back({object, target});
+    }
+    return target;
+}
+
+void CObjectCopier::CopyValue(const CObjectPtr& source, const CObjectPtr& target) {
+    target->Lock();
+    target->SetValueObject(Traverse(source->GetValueObject()));
+    target->SetStreamObject(Traverse(source->GetStreamObject()));
+    target->Unlock();
+    if (m_store) target->Store(true);
+}
+
+bool CObjectDigestComputer::IsBefore(const Record& a, const Record& b) {
+    if (a.representative == kNone || b.representative == kNone) return a.representative < b.representative;
+    return a.key < b.key;
+}
+
+void CObjectDigestComputer::Write(std::string_view bytes) {
+    if (m_output) m_output->Update(bytes.data(), bytes.size());
+}
+
+void CObjectDigestComputer::Write(std::uint32_t value) {
+    std::uint8_t bytes[4];
+    common::StoreLittleEndian(bytes, value);
+    if (m_output) m_output->Update(bytes, sizeof bytes);
+}
+
+CObjectPtr CObjectDigestComputer::Boolean(const CObjectPtr& object) {
+    Write("bool");
+    Write(object->GetBooleanValue() ? 0xFFFFFFFF : 0);
+    return object;
+}
+
+CObjectPtr CObjectDigestComputer::Integer(const CObjectPtr& object) {
+    char buffer[20];
+    Write("num");
+    Write(BSE::IntToDec(object->GetIntegerValue(), buffer, sizeof buffer));
+    return object;
+}
+
+CObjectPtr CObjectDigestComputer::Real(const CObjectPtr& object) {
+    char buffer[20];
+    Write("num");
+    Write(BSE::DoubleToText(object->GetRealValue(), buffer, sizeof buffer));
+    return object;
+}
+
+CObjectPtr CObjectDigestComputer::String(const CObjectPtr& object) {
+    Write("string");
+    Write(object->GetStringValue().GetBytes());
+    return object;
+}
+
+CObjectPtr CObjectDigestComputer::Name(const CObjectPtr& object) {
+    Write("name");
+    Write(object->GetName());
+    return object;
+}
+
+CObjectPtr CObjectDigestComputer::Array(const CObjectPtr& array) {
+    Write("array");
+    Write(static_cast<std::uint32_t>(array.GetSize()));
+    return CObjectTraverser::Array(array);
+}
+
+// Name only repeats what the resource is called in one place.
+CObjectPtr CObjectDigestComputer::Dictionary(const CObjectPtr& dictionary) {
+    if (!m_output) return dictionary;
+    std::vector<int> positions;
+    for (int i = dictionary->GetBegin(); i != dictionary->GetEnd(); i = dictionary->GetNext(i))
+        if (dictionary->GetKey(i) != "Name") positions.push_back(i);
+    std::ranges::sort(positions, {}, [&](int position) { return dictionary->GetKey(position); });
+    Write("dict");
+    Write(static_cast<std::uint32_t>(positions.size()));
+    for (const int position : positions) {
+        Write("entry");
+        Write(dictionary->GetKey(position));
+        DictEntry(dictionary, dictionary->GetKey(position), dictionary->GetValue(position));
+    }
+    return dictionary;
+}
+
+CObjectPtr CObjectDigestComputer::Stream(const CObjectPtr& object) {
+    Write("stream");
+    if (const BSE::CByteStreamPtr data = object->GetStream(); data && m_output) {
+        std::vector<unsigned char> block(65536);
+        while (const std::uint64_t got = data->Read(block.data(), block.size()))
+            m_output->Update(block.data(), got);
+    }
+    Write("endstream");
+    return object;
+}
+
+// An object met again while it is being digested counts with the key it has so far. So does one that lies too
+// deep: it is digested when its own turn comes.
+CObjectPtr CObjectDigestComputer::Indirect(const CObjectPtr& object) {
+    Record* record = LookupObject(object->GetObjNumber());
+    if (!record) return object;
+    const common::DepthGuard level(m_depth, kDeepest);
+    if (record->representative == kNone && level.Ok()) {
+        record->representative = object->GetObjNumber();
+        BSE::CHashMD5 hash;
+        BSE::CHashFunction* outer = std::exchange(m_output, &hash);
+        Traverse(object->GetValueObject());
+        Traverse(object->GetStreamObject());
+        std::uint8_t digest[BSE::CHashMD5::kLength];
+        hash.Final(digest);
+        record->key = common::LoadLittleEndian<std::uint32_t>(digest);
+        m_output = outer;
+        object->Unload();
+    }
+    Write("obj");
+    Write(record->key);
+    return object;
+}
+
+} // namespace PDF
