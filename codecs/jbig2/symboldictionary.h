@@ -74,8 +74,8 @@ public:
     // SBSYMCODELEN for input and new symbols together.
     [[nodiscard]] unsigned Code_Length() const;
 
-    // The encoder's ways to add symbols. A plain symbol given to a refinement dictionary goes to the dictionary
-    // that this one refers to. Plain symbols come in ascending height (else -500).
+    // The encoder's ways to add symbols. A plain symbol given to a refinement dictionary goes to the
+    // dictionary that this one refers to. Plain symbols come in ascending height (else -500).
     [[nodiscard]] std::int32_t Add_Symbol(const JB2_Bitmap_View& bitmap, JB2_Symbol*& symbol);
     [[nodiscard]] std::int32_t Add_Refined_Symbol(const JB2_Bitmap_View& bitmap, JB2_Symbol& reference,
                                                   std::int32_t yOffset, JB2_Symbol*& symbol);
