@@ -4,6 +4,8 @@
 #include "base/trace.h"
 #include "platform/path.h"
 
+#include <algorithm>
+
 namespace BSE {
 namespace {
 

@@ -11,7 +11,7 @@
 namespace BSE {
 
 // Grows without moving what it holds: the bytes lie in equal-sized chunks. Duplicates share content and
-// length and have a position of their own.
+// length and have a position of their own. SetPos behind the end fills the gap with zeros, up to 1 GiB.
 class CMemoryStream final : public IByteStream {
 public:
     explicit CMemoryStream(std::uint64_t initialSize = 0, std::uint64_t chunkSize = 0); // 0 stands for 8192

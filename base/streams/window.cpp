@@ -69,7 +69,7 @@ bool CCompoundStream::Add(CByteStreamPtr part, int index) {
     }
     m_parts.insert(m_parts.begin() + static_cast<std::ptrdiff_t>(place * step), std::move(part));
     // What was in front before may stand elsewhere now.
-    return index == -1 && count > 0 ? true : Rewind();
+    return (index == -1 && count > 0) || Rewind();
 }
 
 // Every part starts from its beginning, which lets one separator serve all gaps.

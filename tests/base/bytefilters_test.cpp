@@ -311,6 +311,30 @@ TEST(Lzw, ReportsMissingEndsAndWrongCodes) {
     EXPECT_EQ(errors, std::vector<std::uint32_t>{BSE_ERROR_LZW_CODE});
 }
 
+// Encoders may go on with a full table; the last code is one like the others.
+TEST(Lzw, UsesTheWholeTable) {
+    std::vector<int> codes = {256, 'A'}; // each new string is the last one and another 'A'
+    for (int code = 258; code < 4096; ++code) codes.push_back(code);
+    codes.insert(codes.end(), {4095, 'B', 4095, 257});
+    const std::size_t length = 3839 * 3840 / 2 + 2 * 3839 + 1;
+    Bytes coded;
+    unsigned bits = 0;
+    int bitCount = 0, next = 256;
+    for (const int code : codes) {
+        const int width = next < 511 ? 9 : next < 1023 ? 10 : next < 2047 ? 11 : 12;
+        bits = bits << width | static_cast<unsigned>(code);
+        for (bitCount += width; bitCount >= 8; bitCount -= 8)
+            coded.push_back(static_cast<unsigned char>(bits >> (bitCount - 8)));
+        ++next;
+    }
+    coded.push_back(static_cast<unsigned char>(bits << (8 - bitCount)));
+    std::vector<std::uint32_t> errors;
+    const Bytes data = DecodeWith(LzwDecoder(1), coded, &errors);
+    EXPECT_TRUE(errors.empty());
+    ASSERT_EQ(data.size(), length);
+    EXPECT_EQ(data[length - 3840], 'B');
+}
+
 TEST(Lzw, RecognisesCodesPackedLowBitFirst) {
     // 256, 'A', 258, 257 in nine bits each.
     const Bytes coded = {0x00, 0x83, 0x08, 0x0C, 0x08};
