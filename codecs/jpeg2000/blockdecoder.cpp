@@ -109,14 +109,14 @@ void JP2_Block_Decoder::Significance_Pass() {
                 visited |= row;
                 members &= members - 1;
                 if (!(Raw ? m_coder.Read_Raw_Bit()
-                          : m_coder.Decode(registers, zeroContexts[shifted & kNeighbours])))
+                          : m_coder.Decode_Evenly(registers, zeroContexts[shifted & kNeighbours])))
                     continue;
                 Column negative;
                 if constexpr (Raw) {
                     negative = m_coder.Read_Raw_Bit();
                 } else {
                     const uint32_t sign = Sign_Contexts[Sign_Index(shifted)];
-                    negative = m_coder.Decode(registers, sign >> 1) ^ (sign & 1);
+                    negative = m_coder.Decode_Evenly(registers, sign >> 1) ^ (sign & 1);
                 }
                 coefficients[static_cast<uint32_t>(shift) / 3 * width + x] =
                     value | static_cast<uint32_t>(negative) << 31;
@@ -155,7 +155,7 @@ void JP2_Block_Decoder::Refinement_Pass() {
                 const uint32_t context = column >> (kRefined + shift) & 1
                                              ? kLaterRefinement
                                              : kFirstRefinement + (neighbours >> shift & 1);
-                const uint32_t bit = Raw ? m_coder.Read_Raw_Bit() : m_coder.Decode(registers, context);
+                const uint32_t bit = Raw ? m_coder.Read_Raw_Bit() : m_coder.Decode_Evenly(registers, context);
                 uint32_t& coefficient = coefficients[static_cast<uint32_t>(shift) / 3 * width + x];
                 coefficient = (coefficient ^ (1 - bit) << m_bitplane) | middle;
             } while (members);
@@ -199,7 +199,7 @@ void JP2_Block_Decoder::Cleanup_Pass() {
                 if (!found && !m_coder.Decode(registers, zeroContexts[shifted & kNeighbours])) continue;
                 found = false;
                 const uint32_t sign = Sign_Contexts[Sign_Index(shifted)];
-                const Column negative = m_coder.Decode(registers, sign >> 1) ^ (sign & 1);
+                const Column negative = m_coder.Decode_Evenly(registers, sign >> 1) ^ (sign & 1);
                 coefficients[static_cast<uint32_t>(shift) / 3 * width + x] =
                     value | static_cast<uint32_t>(negative) << 31;
                 Mark_Significant(columns + x, column, stride, shift, negative, causal);

@@ -88,8 +88,8 @@ void JP2_MQ_Encoder::Begin_Codeword() {
 void JP2_MQ_Encoder::Encode(std::span<const std::uint8_t> decisions) {
     std::uint32_t a = m_a, c = m_c, ct = m_ct;
     std::uint8_t* pending = m_pending;
-    // Whether a decision is the probable one, and whether it needs renormalisation, is close to random, so the
-    // common path has no branch on either.
+    // Whether a decision is the probable one, and whether it needs renormalisation, is close to random, so
+    // the common path has no branch on either.
     for (const std::uint8_t decision : decisions) {
         JP2_MQ_State& context = m_contexts[decision >> 1];
         const JP2_MQ_State state = context;
@@ -97,7 +97,8 @@ void JP2_MQ_Encoder::Encode(std::span<const std::uint8_t> decisions) {
         const std::uint32_t lps = (decision & 1) ^ state.Mps();
         a -= qe;
         const JP2_MQ_State successor = JP2_MQ_States[state.Next(lps)];
-        // The more probable symbol has the upper part of the interval, or the larger one if that is the lower.
+        // The more probable symbol has the upper part of the interval, or the larger one if that is the
+        // lower.
         const std::uint32_t lower = -(lps ^ static_cast<std::uint32_t>(a < qe));
         const std::uint32_t small = a < 0x8000;
         std::uint32_t shift = small + (a < 0x4000);

@@ -108,6 +108,8 @@ public:
     [[nodiscard]] bool Raw_Past_End() const { return m_supplied != 0; }
 
     [[gnu::always_inline]] std::uint32_t Decode(Registers& r, std::uint32_t context);
+    // The same without branches on the outcome, which is faster where that is close to random.
+    [[gnu::always_inline]] std::uint32_t Decode_Evenly(Registers& r, std::uint32_t context);
     [[nodiscard]] std::uint32_t Read_Raw_Bit();
 
     Registers registers{};
@@ -134,18 +136,29 @@ private:
 inline std::uint32_t JP2_MQ_Decoder::Decode(Registers& r, std::uint32_t context) {
     const JP2_MQ_State state = contexts[context];
     const std::uint64_t qe = state.Scaled_Qe();
+    if (static_cast<std::int64_t>((r.a - qe) | (r.c - qe)) >= 0) {
+        r.a -= qe;
+        r.c -= qe;
+        return state.Mps();
+    }
+    return Decode_Evenly(r, context);
+}
+
+inline std::uint32_t JP2_MQ_Decoder::Decode_Evenly(Registers& r, std::uint32_t context) {
+    const JP2_MQ_State state = contexts[context];
+    const std::uint64_t qe = state.Scaled_Qe();
     r.a -= qe;
     r.c -= qe;
-    if (static_cast<std::int64_t>(r.a | r.c) >= 0) return state.Mps();
-
     const std::uint64_t upper = r.a + kHalf;
-    const bool below = static_cast<std::int64_t>(r.c) < 0;
-    const bool lps = below != (upper < qe);
-    const int shift = below ? state.Shift() : (upper < kHalf / 2 ? 2 : 1);
-    r.a = ((below ? qe : upper) << shift) - kHalf;
-    r.c = (r.c + (below ? qe : 0)) << shift;
-    r.bits -= shift;
-    contexts[context] = JP2_MQ_States[state.Next(lps)];
+    const std::uint64_t below = static_cast<std::uint64_t>(static_cast<std::int64_t>(r.c) >> 63);
+    const std::uint64_t lps = (below & 1) ^ static_cast<std::uint64_t>(upper < qe);
+    const std::uint64_t small = upper < kHalf;
+    std::uint64_t shift = small + (upper < kHalf / 2);
+    shift = ((static_cast<std::uint64_t>(state.Shift()) ^ shift) & below) ^ shift;
+    r.a = ((((upper ^ qe) & below) ^ upper) << shift) - kHalf;
+    r.c = (r.c + (qe & below)) << shift;
+    r.bits -= static_cast<std::int64_t>(shift);
+    contexts[context] = JP2_MQ_State::Select(small | (below & 1), JP2_MQ_States[state.Next(lps)], state);
     if (r.bits < 0) {
         const Filled filled = Fill(r.c, r.bits);
         r.c = filled.c;
