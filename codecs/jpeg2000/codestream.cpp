@@ -377,7 +377,10 @@ void JP2_Codestream::Find_Tile_Parts(JP2_Stream& stream) {
 }
 
 std::span<const JP2_Tile_Part> JP2_Codestream::Parts_Of_Tile(uint32_t tile) const {
-    const auto [first, last] = std::ranges::equal_range(tileParts, tile, {}, &JP2_Tile_Part::tile);
+    const auto first = std::partition_point(tileParts.begin(), tileParts.end(),
+                                            [tile](const JP2_Tile_Part& part) { return part.tile < tile; });
+    const auto last = std::partition_point(first, tileParts.end(),
+                                           [tile](const JP2_Tile_Part& part) { return part.tile == tile; });
     return {first, last};
 }
 

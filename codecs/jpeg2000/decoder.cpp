@@ -15,7 +15,7 @@ constexpr uint32_t maxNarrowBits53 = 13;
 constexpr uint32_t maxNarrowBits97 = 16;
 // 16-bit rows of the 9/7 wavelet keep 11 - guard bits - depth bits below the point. With fewer than two of
 // them the rounding of each level shows: with one, a picture of 56 dB comes out at 51 dB.
-constexpr uint32_t maxNarrowDepth97 = 9;
+constexpr uint32_t maxNarrowDepth97 = 8;
 
 JP2_Rect Multiply(const JP2_Rect& area, uint32_t factor) {
     const auto scale = [factor](uint32_t value) {
