@@ -1,0 +1,109 @@
+// JPEG 2000 images: the PDF filter JPXDecode (ISO 32000-1, 7.4.9).
+#pragma once
+
+#include "base/error.h"
+#include "base/filters/rows.h"
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+struct JP2_Decompress_Handle;
+
+namespace BSE {
+
+enum class JPXColorSpace { Gray, RGB, CMYK, YCC, Lab, ICC };
+
+// Checks that the decoder makes on request. A bit that was asked for stays set when the data pass.
+enum JPXCheck : std::uint32_t {
+    kJPXBestColorSpecification = 1, // of several colour specifications exactly one is marked as the best
+    kJPXColorMethod = 2,
+    kJPXNoCIEJab = 4,
+    kJPXEqualDepths = 8,  // all colour channels have the same depth
+    kJPXValidDepths = 16, // 1 to 38 bits
+    kJPXOpacity = 32,     // at most one opacity channel, for the whole image
+    kJPXAllChecks = 63,
+    // Findings, set by the decoder:
+    kJPXDamaged = 64,
+    kJPXUnspecifiedChannel = 128,
+};
+
+struct CJPXParameters {
+    double XResolution = 0; // dots per inch, for the encoder; 0 for none
+    double YResolution = 0;
+    std::vector<unsigned char> Palette; // entry by entry, one byte for each channel
+    std::uint32_t PaletteEntries = 0;   // 0 without a palette
+    std::uint32_t PaletteChannels = 0;
+    std::uint32_t Width = 0;
+    std::uint32_t Height = 0;
+    std::uint32_t BitsPerComponent = 0;
+    std::uint32_t Components = 0;    // in the data
+    std::uint32_t ColorChannels = 0; // found by the decoder when it checks
+    JPXColorSpace ColorSpace = JPXColorSpace::Gray;
+    std::array<std::int32_t, 6> LabRange = {0, 100, -100, 100, -100, 100}; // L, a, b, each from and to
+    std::uint32_t Quality = 100;                                           // below 100 lossy
+    bool HasOpacity = false;                                               // found by the decoder
+    bool IsOpacityPremultiplied = false;
+    std::uint32_t Checks = 0; // of JPXCheck
+};
+
+// Built from a result of the codec.
+class CJPXError final : public CError {
+public:
+    explicit CJPXError(std::int32_t result);
+    [[nodiscard]] CErrorPtr Clone() const override { return std::make_unique<CJPXError>(*this); }
+};
+
+// Hands out rows of interleaved samples, packed when they don't have 8 bits. Images with a palette come as
+// indexes.
+class CJPXDecodeFilter final : public CRowDecodeFilter {
+public:
+    // `parameters` may be null; its Checks say what to check, and it receives what the data say.
+    CJPXDecodeFilter(CByteStreamPtr source, CJPXParameters* parameters, IErrorContext* context);
+    ~CJPXDecodeFilter() override;
+
+    [[nodiscard]] bool IsValid() const override { return m_codec && CRowDecodeFilter::IsValid(); }
+    bool Rewind() override;
+
+protected:
+    bool DecodeRow(unsigned char* to) override;
+
+private:
+    struct Callbacks;
+
+    bool Open();
+    void Describe(CJPXParameters& parameters);
+    void CheckColors(CJPXParameters& parameters);
+    void CheckChannels(CJPXParameters& parameters);
+    bool DecodeBlock();
+    [[nodiscard]] std::uint32_t GetProperty(std::int32_t key, std::int16_t component = 0) const;
+
+    JP2_Decompress_Handle* m_codec = nullptr;
+    std::uint32_t m_width = 0;
+    std::uint32_t m_components = 0;
+    std::uint32_t m_bits = 0;
+    std::int64_t m_blockRows = 0;
+    std::vector<unsigned char> m_block; // decoded rows, from m_blockStart on
+    std::int64_t m_blockStart = 0;
+    std::int64_t m_nextRow = 0;
+};
+
+// Codes the image when all its rows are there: only Finish tells whether there is a result. Without one
+// nothing is written.
+class CJPXEncodeFilter final : public CRowEncodeFilter {
+public:
+    CJPXEncodeFilter(CByteStreamPtr target, CJPXParameters parameters, IErrorContext* context);
+    ~CJPXEncodeFilter() override { Close(); }
+
+protected:
+    bool EncodeRow(const unsigned char* row) override;
+    bool EndImage() override;
+
+private:
+    struct Callbacks;
+
+    CJPXParameters m_parameters;
+    std::vector<unsigned char> m_image;
+};
+
+} // namespace BSE

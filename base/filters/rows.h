@@ -1,0 +1,66 @@
+// The bases of the image filters, which code whole rows of pixels.
+#pragma once
+
+#include "base/streams/filter.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace BSE {
+
+// Rows and images beyond these sizes are no images but damaged or hostile numbers.
+inline constexpr std::uint64_t kLargestRowSize = std::uint64_t{1} << 30;
+inline constexpr std::uint64_t kLargestImageSize = std::uint64_t{1} << 40;
+
+// Bytes of a packed row, or 0 when the numbers make no image.
+[[nodiscard]] std::uint64_t ComputeRowSize(std::int64_t width, std::int64_t components, std::int64_t bits);
+
+// As many whole rows as suit a transfer. A height of 0 isn't known.
+[[nodiscard]] std::uint64_t ComputeRowBufferSize(std::uint64_t rowSize, std::int64_t height);
+
+// Read hands out whole rows as long as one fits; a smaller request gets a part of a row. A subclass sets the
+// row size, without which nothing can be read, and supplies DecodeRow.
+class CRowDecodeFilter : public CBufferedDecodeFilter {
+public:
+    using CBufferedDecodeFilter::CBufferedDecodeFilter;
+
+    [[nodiscard]] std::uint64_t GetBufferSize() const override;
+    bool Rewind() override;
+    std::uint64_t Read(unsigned char* to, std::uint64_t count) final;
+
+protected:
+    // Fills one row; false when there is none (any more).
+    virtual bool DecodeRow(unsigned char* to) = 0;
+
+    std::uint64_t m_rowSize = 0;
+    std::int64_t m_height = 0; // 0 when not known
+
+private:
+    std::vector<unsigned char> m_row; // one that is handed out in parts
+    std::uint64_t m_next = 0;         // its first byte that wasn't handed out yet
+};
+
+// Takes bytes in any portions and codes them row by row. Finish fails when the last row is incomplete.
+class CRowEncodeFilter : public CBufferedEncodeFilter {
+public:
+    using CBufferedEncodeFilter::CBufferedEncodeFilter;
+
+    [[nodiscard]] bool IsValid() const override { return m_rowSize > 0 && m_inner.IsValid(); }
+    [[nodiscard]] std::uint64_t GetBufferSize() const override;
+
+protected:
+    virtual bool EncodeRow(const unsigned char* row) = 0;
+    // Writes what ends the coded data.
+    virtual bool EndImage() = 0;
+
+    std::uint64_t m_rowSize = 0;
+    std::int64_t m_height = 0; // 0 when not known
+
+private:
+    std::uint64_t Encode(const unsigned char* from, std::uint64_t count) final;
+    bool OnFinish() final;
+
+    std::vector<unsigned char> m_row; // the beginning of a row whose end hasn't come yet
+};
+
+} // namespace BSE
