@@ -30,7 +30,9 @@ private:
     int32_t Encode_Tile(uint32_t index);
     int32_t Pull_Rows(const JP2_Tile& tile, JP2_Vector<JP2_Owned<JP2_Forward_Wavelet>>& wavelets);
     int32_t Pull_Row(const JP2_Tile& tile, uint32_t component, uint32_t y);
-    int32_t Write_Tile(const JP2_Tile& tile, JP2_Vector<uint8_t>& header, JP2_Packet_Writer& packets);
+    static int32_t Announce_Bitplanes(JP2_Tile& tile, const JP2_Packet_Writer& packets);
+    int32_t Write_Tile(const JP2_Tile& tile, JP2_Packet_Writer& packets);
+    std::size_t Header_Length(const JP2_Tile& tile) const;
     int32_t Finish();
 
     // The tile with its geometry and quantisation.
@@ -106,16 +108,19 @@ int32_t Encoder::Write_Headers() {
 int32_t Encoder::Plan_Target_Size() {
     constexpr uint64_t endMarker = 2;
     uint64_t fixed = m_handle.sink.Extent() + endMarker;
-    JP2_Vector<uint8_t> header(m_memory);
     for (uint32_t t = 0; t < m_image.Tile_Count(); ++t) {
         const JP2_Tile tile = Make_Tile(t);
-        header.clear();
-        JP2_Codestream_Write_Tile_Header(header, m_first, tile);
-        fixed += header.size() + JP2_Precinct_Count(tile) * tile.coding.layers;
+        fixed += Header_Length(tile) + JP2_Precinct_Count(tile) * tile.coding.layers;
     }
     if (m_handle.rate.targetSize < fixed) return JP2_Requested_File_Size_Too_Small;
     m_sharedBytes = m_handle.rate.targetSize - fixed;
     return JP2_Success;
+}
+
+std::size_t Encoder::Header_Length(const JP2_Tile& tile) const {
+    JP2_Vector<uint8_t> header(m_memory);
+    JP2_Codestream_Write_Tile_Header(header, m_first, tile);
+    return header.size();
 }
 
 uint64_t Encoder::Tile_Target(const JP2_Tile& tile) const {
@@ -127,10 +132,7 @@ uint64_t Encoder::Tile_Target(const JP2_Tile& tile) const {
 }
 
 int32_t Encoder::Encode_Tile(uint32_t index) {
-    const JP2_Tile tile = Make_Tile(index);
-    JP2_Vector<uint8_t> header(m_memory);
-    JP2_Codestream_Write_Tile_Header(header, m_first, tile);
-
+    JP2_Tile tile = Make_Tile(index);
     const bool layered = m_handle.rate.mode == 2 || tile.coding.layers > 1;
     JP2_Packet_Writer packets(m_memory, tile, layered);
     {
@@ -141,12 +143,32 @@ int32_t Encoder::Encode_Tile(uint32_t index) {
                                                             packets.Blocks_Of(c)));
         if (const int32_t result = Pull_Rows(tile, wavelets)) return result;
     }
+    const std::size_t planned = Header_Length(tile);
+    if (const int32_t result = Announce_Bitplanes(tile, packets)) return result;
     if (layered) {
+        const std::size_t added = Header_Length(tile) - planned;
+        const uint64_t target = Tile_Target(tile);
         JP2_Vector<uint64_t> budgets(m_memory);
-        JP2_Rate_Layer_Budgets(tile, Tile_Target(tile), header.size(), budgets);
-        if (const int32_t result = JP2_Rate_Allocate_Tile(tile, budgets, packets)) return result;
+        JP2_Rate_Layer_Budgets(tile, target > added ? target - added : target, planned, budgets);
+        JP2_Rate_Allocate_Tile(tile, budgets, packets);
     }
-    return Write_Tile(tile, header, packets);
+    return Write_Tile(tile, packets);
+}
+
+// Saturated patterns can exceed the nominal range by more than the guard bits allow, above all behind the
+// reversible colour transform. The tile's own header then announces more of them.
+int32_t Encoder::Announce_Bitplanes(JP2_Tile& tile, const JP2_Packet_Writer& packets) {
+    constexpr uint32_t maxGuardBits = 7;
+    for (uint32_t c = 0; c < tile.components.size(); ++c) {
+        JP2_Tile_Component& component = tile.components[c];
+        const uint32_t excess = packets.Excess_Bitplanes(c);
+        if (excess == 0) continue;
+        if (component.coding.guardBits + excess > maxGuardBits) return JP2_Fatal;
+        component.coding.guardBits = static_cast<uint8_t>(component.coding.guardBits + excess);
+        for (JP2_Resolution& resolution : component.resolutions)
+            for (JP2_Band& band : resolution.bands) band.magnitudeBits += excess;
+    }
+    return JP2_Success;
 }
 
 int32_t Encoder::Pull_Rows(const JP2_Tile& tile, JP2_Vector<JP2_Owned<JP2_Forward_Wavelet>>& wavelets) {
@@ -154,6 +176,7 @@ int32_t Encoder::Pull_Rows(const JP2_Tile& tile, JP2_Vector<JP2_Owned<JP2_Forwar
     for (uint32_t y = tile.bounds.y0; y < tile.bounds.y1; ++y) {
         for (uint32_t c = 0; c < tile.components.size(); ++c) {
             if (y % m_image.components[c].yrsiz != 0) continue;
+            if (tile.components[c].bounds.Empty()) continue;
             if (const int32_t result = Pull_Row(tile, c, y)) return result;
             if (c >= transformed) {
                 if (const int32_t result = wavelets[c]->Push_Line(m_rows[0].data())) return result;
@@ -187,7 +210,9 @@ int32_t Encoder::Pull_Row(const JP2_Tile& tile, uint32_t c, uint32_t y) {
 }
 
 // The header holds the length of all packets, so these are formed before anything is written.
-int32_t Encoder::Write_Tile(const JP2_Tile& tile, JP2_Vector<uint8_t>& header, JP2_Packet_Writer& packets) {
+int32_t Encoder::Write_Tile(const JP2_Tile& tile, JP2_Packet_Writer& packets) {
+    JP2_Vector<uint8_t> header(m_memory);
+    JP2_Codestream_Write_Tile_Header(header, m_first, tile);
     JP2_Progression_Change order;
     order.order = tile.coding.progression;
     JP2_Packet_Walk walk(m_memory);
@@ -198,7 +223,7 @@ int32_t Encoder::Write_Tile(const JP2_Tile& tile, JP2_Vector<uint8_t>& header, J
     packets.Restart_Numbering();
     walk.Start(tile, order);
     while (walk.Next(packet)) {
-        if (const int32_t result = packets.Form_Header(packet, packetHeaders)) return result;
+        packets.Form_Header(packet, packetHeaders);
         headerEnds.push_back(packetHeaders.size());
         length += packets.Body_Length(packet);
     }

@@ -47,7 +47,7 @@ JP2_Packet_Writer::JP2_Packet_Writer(std::pmr::memory_resource* memory, const JP
                     Precinct_Band& band = m_bands.emplace_back(memory);
                     band.blocks = resolution.Precinct_Blocks(precinct, b);
                     band.firstBlock = blockCount;
-                    band.magnitudeBits = resolution.bands[b].magnitudeBits;
+                    band.band = &resolution.bands[b];
                     blockCount += std::size_t{band.blocks.Width()} * band.blocks.Height();
                 }
         }
@@ -96,6 +96,20 @@ void JP2_Packet_Writer::Store(uint32_t component, const JP2_Band& band, uint32_t
     }
 }
 
+uint32_t JP2_Packet_Writer::Excess_Bitplanes(uint32_t component) const {
+    uint32_t excess = 0;
+    const std::size_t begin = First_Band(component, 0, 0);
+    const std::size_t end =
+        component + 1 < m_tile.components.size() ? First_Band(component + 1, 0, 0) : m_bands.size();
+    for (std::size_t i = begin; i < end; ++i) {
+        const std::size_t count = std::size_t{m_bands[i].blocks.Width()} * m_bands[i].blocks.Height();
+        const uint32_t announced = m_bands[i].band->magnitudeBits;
+        for (const JP2_Stored_Block& block : std::span(m_blocks).subspan(m_bands[i].firstBlock, count))
+            if (block.bitplanes > announced) excess = std::max(excess, block.bitplanes - announced);
+    }
+    return excess;
+}
+
 std::pair<std::size_t, std::size_t> JP2_Packet_Writer::Bands_Of(const JP2_Packet& packet) const {
     const std::size_t first = First_Band(packet.component, packet.resolution, packet.precinct);
     return {first, first + m_tile.components[packet.component].resolutions[packet.resolution].bandCount};
@@ -123,7 +137,7 @@ int32_t JP2_Packet_Writer::Write_Body(const JP2_Packet& packet, JP2_Write_Sink& 
     return result;
 }
 
-int32_t JP2_Packet_Writer::Form_Header(const JP2_Packet& packet, JP2_Vector<uint8_t>& out) {
+void JP2_Packet_Writer::Form_Header(const JP2_Packet& packet, JP2_Vector<uint8_t>& out) {
     if (m_tile.coding.sop) {
         JP2_Put(out, uint32_t{0xFF910004});
         JP2_Put(out, m_packetNumber++);
@@ -135,8 +149,7 @@ int32_t JP2_Packet_Writer::Form_Header(const JP2_Packet& packet, JP2_Vector<uint
     const auto [first, end] = Bands_Of(packet);
     for (std::size_t i = first; i < end; ++i) {
         Precinct_Band& band = m_bands[i];
-        if (layer == 0)
-            if (const int32_t result = Start_Band(band)) return result;
+        if (layer == 0) Start_Band(band);
         JP2_Stored_Block* block = m_blocks.data() + band.firstBlock;
         for (uint32_t y = 0; y < band.blocks.Height(); ++y) {
             for (uint32_t x = 0; x < band.blocks.Width(); ++x, ++block) {
@@ -152,10 +165,9 @@ int32_t JP2_Packet_Writer::Form_Header(const JP2_Packet& packet, JP2_Vector<uint
     }
     writer.Flush();
     if (m_tile.coding.eph) JP2_Put(out, uint16_t{0xFF92});
-    return JP2_Success;
 }
 
-int32_t JP2_Packet_Writer::Start_Band(Precinct_Band& band) {
+void JP2_Packet_Writer::Start_Band(Precinct_Band& band) {
     const uint32_t across = band.blocks.Width(), down = band.blocks.Height();
     const std::span<JP2_Stored_Block> blocks(m_blocks.data() + band.firstBlock, std::size_t{across} * down);
     m_leaves.clear();
@@ -168,13 +180,9 @@ int32_t JP2_Packet_Writer::Start_Band(Precinct_Band& band) {
     band.inclusion.Init(m_leaves, across, down);
 
     m_leaves.clear();
-    for (const JP2_Stored_Block& block : blocks) {
-        // More bit-planes than the quantisation announces can't be told to a decoder.
-        if (block.bitplanes > band.magnitudeBits) return JP2_Fatal;
-        m_leaves.push_back(band.magnitudeBits - block.bitplanes);
-    }
+    for (const JP2_Stored_Block& block : blocks)
+        m_leaves.push_back(band.band->magnitudeBits - block.bitplanes);
     band.zeroPlanes.Init(m_leaves, across, down);
-    return JP2_Success;
 }
 
 // Number of passes and lengths of the codeword segments (B.10.6 and B.10.7).

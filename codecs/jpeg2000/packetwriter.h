@@ -38,8 +38,12 @@ public:
     JP2_Codeblock_Sink& Blocks_Of(uint32_t component) { return m_sinks[component]; }
     JP2_Vector<JP2_Stored_Block>& Blocks() { return m_blocks; }
 
+    // By how many bit-planes the component's blocks exceed what its quantisation announces.
+    uint32_t Excess_Bitplanes(uint32_t component) const;
+
     // Appends the header of a packet. The layers of a precinct must come in order; layer 0 starts it over.
-    int32_t Form_Header(const JP2_Packet& packet, JP2_Vector<uint8_t>& out);
+    // No block may exceed its announced bit-planes.
+    void Form_Header(const JP2_Packet& packet, JP2_Vector<uint8_t>& out);
     uint64_t Body_Length(const JP2_Packet& packet) const;
     int32_t Write_Body(const JP2_Packet& packet, JP2_Write_Sink& sink) const;
     // SOP markers count the packets from here.
@@ -66,7 +70,7 @@ private:
 
         JP2_Rect blocks;
         std::size_t firstBlock = 0;
-        uint32_t magnitudeBits = 0;
+        const JP2_Band* band = nullptr;
         JP2_Tag_Tree_Encoder inclusion, zeroPlanes;
     };
 
@@ -77,7 +81,7 @@ private:
     std::pair<std::size_t, std::size_t> Bands_Of(const JP2_Packet& packet) const;
     template <typename Action>
     void For_Contributions(const JP2_Packet& packet, Action action) const;
-    int32_t Start_Band(Precinct_Band& band);
+    void Start_Band(Precinct_Band& band);
     void Put_Contribution(JP2_Bit_Writer& writer, JP2_Stored_Block& block, uint32_t layer,
                           uint8_t style) const;
 

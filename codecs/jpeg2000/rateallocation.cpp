@@ -18,7 +18,7 @@ public:
           m_order(m_blocks.get_allocator()), m_closed(m_blocks.size(), false, m_blocks.get_allocator()),
           m_header(m_blocks.get_allocator()) {}
 
-    int32_t Run() {
+    void Run() {
         // Slopes fall from step to step, so a block's steps stay in order among those of all others.
         for (uint32_t b = 0; b < m_blocks.size(); ++b)
             for (uint32_t s = 0; s < m_blocks[b].steps.size(); ++s)
@@ -35,10 +35,9 @@ public:
             const std::size_t start = m_next;
             Fill_Estimated();
             if (m_next == m_order.size() && Budget() == JP2_UNLIMITED) continue;
-            if (const int32_t result = Take_Back(start)) return result;
-            if (const int32_t result = Fill_Exact()) return result;
+            Take_Back(start);
+            Fill_Exact();
         }
-        return JP2_Success;
     }
 
 private:
@@ -72,8 +71,8 @@ private:
     }
 
     // The estimate may have been too low. What was placed last then leaves the layer again.
-    int32_t Take_Back(std::size_t start) {
-        if (const int32_t result = Measure()) return result;
+    void Take_Back(std::size_t start) {
+        Measure();
         while (m_used > Budget() && m_next > start) {
             uint64_t freed = 0;
             while (m_used - freed > Budget() && m_next > start) {
@@ -81,15 +80,14 @@ private:
                 freed += Cost(candidate);
                 m_blocks[candidate.block].layerSteps[m_layer] = static_cast<uint8_t>(candidate.step);
             }
-            if (const int32_t result = Measure()) return result;
+            Measure();
         }
-        return JP2_Success;
     }
 
     // Fills the rest step by step. Each is charged a byte for what it adds to the packet header; what that
     // was too much is found by measuring again where it matters.
-    int32_t Fill_Exact() {
-        if (m_used > Budget()) return JP2_Success;
+    void Fill_Exact() {
+        if (m_used > Budget()) return;
         uint64_t slack = 0;
         while (m_next < m_order.size()) {
             const Candidate& candidate = m_order[m_next];
@@ -101,12 +99,12 @@ private:
             if (cost > Budget() - m_used) {
                 if (!Last_Layer()) {
                     if (m_budgets[m_layer + 1] != JP2_UNLIMITED) m_budgets[m_layer + 1] += Budget() - m_used;
-                    return JP2_Success;
+                    return;
                 }
                 if (cost <= slack + Budget() - m_used) {
-                    if (const int32_t result = Measure()) return result;
+                    Measure();
                     slack = 0;
-                    if (m_used > Budget()) return JP2_Success;
+                    if (m_used > Budget()) return;
                 }
                 if (cost > Budget() - m_used) {
                     m_closed[candidate.block] = true;
@@ -118,22 +116,19 @@ private:
             m_used += cost;
             ++slack;
         }
-        return JP2_Success;
     }
 
     // The exact size of the layer's packets. Their headers depend on those of the layers before.
-    int32_t Measure() {
+    void Measure() {
         m_used = 0;
-        int32_t result = JP2_Success;
         ForPrecincts(m_tile, [&](JP2_Packet packet, const JP2_Resolution&) {
-            for (packet.layer = 0; packet.layer <= m_layer && result == JP2_Success; ++packet.layer) {
+            for (packet.layer = 0; packet.layer <= m_layer; ++packet.layer) {
                 m_header.clear();
-                result = m_packets.Form_Header(packet, m_header);
+                m_packets.Form_Header(packet, m_header);
             }
             packet.layer = m_layer;
             m_used += m_header.size() + m_packets.Body_Length(packet);
         });
-        return result;
     }
 
     const JP2_Tile& m_tile;
@@ -185,7 +180,6 @@ void JP2_Rate_Layer_Budgets(const JP2_Tile& tile, uint64_t target, uint64_t head
         budgets.front() += headerLength;
 }
 
-int32_t JP2_Rate_Allocate_Tile(const JP2_Tile& tile, std::span<uint64_t> budgets,
-                               JP2_Packet_Writer& packets) {
-    return Allocation(tile, budgets, packets).Run();
+void JP2_Rate_Allocate_Tile(const JP2_Tile& tile, std::span<uint64_t> budgets, JP2_Packet_Writer& packets) {
+    Allocation(tile, budgets, packets).Run();
 }

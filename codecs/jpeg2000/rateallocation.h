@@ -16,4 +16,4 @@ void JP2_Rate_Layer_Budgets(const JP2_Tile& tile, uint64_t target, uint64_t head
 
 // Fills the layers of a tile whose blocks are complete. No layer exceeds its budget unless its packet headers
 // alone do.
-int32_t JP2_Rate_Allocate_Tile(const JP2_Tile& tile, std::span<uint64_t> budgets, JP2_Packet_Writer& packets);
+void JP2_Rate_Allocate_Tile(const JP2_Tile& tile, std::span<uint64_t> budgets, JP2_Packet_Writer& packets);
