@@ -1,0 +1,179 @@
+#include "pdf/core/streamobject.h"
+
+#include "base/errorcodes.h"
+#include "base/streams/memory.h"
+#include "base/streams/window.h"
+#include "base/trace.h"
+#include "pdf/core/file.h"
+#include "pdf/core/filterfactory.h"
+#include "pdf/core/indirect.h"
+
+#include <algorithm>
+
+namespace PDF {
+namespace {
+
+void ReportFilter(BSE::IErrorContext* context, std::string_view name) {
+    auto error = std::make_unique<BSE::CError>(PDF_E_FILTER);
+    error->GetProperties().SetText("name", name);
+    BSE::ReportError(context, std::move(error));
+}
+
+// A dictionary's entry under its full key or, as inline images have it, under the short one.
+CObjectPtr GetEntry(const CObjectPtr& dictionary, std::string_view key, std::string_view shortKey) {
+    const CObjectPtr entry = dictionary[key];
+    return entry ? entry : dictionary[shortKey];
+}
+
+// F is also where a stream may name an external file: only names are filters there.
+std::string_view GetSingleFilter(const CObjectPtr& dictionary, bool& isAbbreviated) {
+    const std::string_view name = dictionary["Filter"].GetName();
+    isAbbreviated = name.empty();
+    return isAbbreviated ? dictionary["F"].GetName() : name;
+}
+
+void EnterFilter(const CObjectPtr& dictionary, std::string_view name, const CObjectPtr& parameters) {
+    const bool isAbbreviated = IsAbbreviatedFilterName(name);
+    dictionary->AddEntry(isAbbreviated ? "F" : "Filter", Make<CNameObject>(name));
+    if (parameters) dictionary->AddEntry(isAbbreviated ? "DP" : "DecodeParms", parameters);
+}
+
+void DeleteStreamEntries(const CObjectPtr& dictionary) {
+    for (const char* key : {"Filter", "DecodeParms", "F", "DP", "Length"}) dictionary->DeleteEntry(key);
+}
+
+void CheckConformance(CIndirectObject& object, std::string_view filter, const CObjectPtr& parameters) {
+    if (!object.GetFile()) return;
+    const CVersion& version = object.GetFile()->GetVersion();
+    const CObjectPtr cryptName = parameters["Name"];
+    const bool isForbidden =
+        (filter == "JPXDecode" && version.GetCode() != 0 && version.GetCode() <= 0x1402) ||
+        (version.IsPDFA() && (filter == "LZWDecode" || filter == "LZW" ||
+                              (filter == "Crypt" && cryptName && !cryptName.IsName("Identity"))));
+    if (!isForbidden) return;
+    auto error = std::make_unique<BSE::CError>(PDF_W_KEYPROHIB);
+    error->GetProperties().SetText("key", filter);
+    object.Report(std::move(error));
+}
+
+// Such data are stored plain in encrypted files too. Only the first filter can be Crypt.
+bool HasIdentityCryptFilter(const CObjectPtr& dictionary) {
+    CObjectPtr filter = dictionary["Filter"];
+    if (filter.IsArray()) filter = filter[0];
+    if (!filter.IsName("Crypt")) return false;
+    CObjectPtr parameters = dictionary["DecodeParms"];
+    if (parameters.IsArray()) parameters = parameters[0];
+    const CObjectPtr name = parameters["Name"];
+    return !name || name.IsName("Identity");
+}
+
+} // namespace
+
+StreamKind GetStreamKind(const CObjectPtr& dictionary) {
+    if (HasIdentityCryptFilter(dictionary)) return StreamKind::Identity;
+    const CObjectPtr type = dictionary["Type"];
+    return type.IsName("XRef")       ? StreamKind::CrossReference
+           : type.IsName("Metadata") ? StreamKind::Metadata
+                                     : StreamKind::Ordinary;
+}
+
+CEmbeddedStreamObject::CEmbeddedStreamObject(std::shared_ptr<CStreamSource> source, CObjectId object,
+                                             StreamKind kind, std::int64_t offset, std::int64_t length)
+    : m_source(std::move(source)), m_offset(std::max<std::int64_t>(offset, 0)),
+      m_length(std::max<std::int64_t>(length, 0)), m_object(object), m_kind(kind) {}
+
+BSE::CByteStreamPtr CEmbeddedStreamObject::GetStream() {
+    if (!m_source || !m_source->input) return {};
+    if (m_length == 0) return BSE::MakeObject<BSE::CMemoryStream>();
+    if (m_source->output) m_source->output->Flush();
+    const auto stored = BSE::MakeObject<BSE::CEmbeddedStream>(
+        m_source->input, static_cast<std::uint64_t>(m_offset), static_cast<std::uint64_t>(m_length));
+    CSecurityHandler* handler = m_source->handler.get();
+    if (!handler || !handler->HasKey()) return stored;
+    return handler->CreateDecryptFilter(stored, m_object, m_kind);
+}
+
+CEncodedStreamObject::CEncodedStreamObject(BSE::CByteStreamPtr data, std::string_view filter,
+                                           const CObjectPtr& holder, const CObjectPtr& parameters)
+    : m_data(std::move(data)) {
+    EnterFilter(holder, filter, parameters);
+}
+
+BSE::CByteStreamPtr CEncodedStreamObject::CreateEncodeFilter(BSE::CByteStreamPtr output,
+                                                             const CObjectPtr& holder) {
+    // The dictionary itself: the holder is about to be written and must not become dirty again.
+    const CObjectPtr dictionary = holder.IsIndirect() ? holder.GetValueObject() : holder;
+    bool isAbbreviated = false;
+    const std::string name(GetSingleFilter(dictionary, isAbbreviated));
+    if (name.empty()) return {};
+    const char* parametersKey = isAbbreviated ? "DP" : "DecodeParms";
+    CObjectPtr parameters = dictionary[parametersKey];
+    BSE::CByteStreamPtr filter = PDF::CreateEncodeFilter(std::move(output), name, holder, parameters);
+    if (filter.IsValid()) {
+        if (!parameters) dictionary->DeleteEntry(parametersKey);
+        return filter;
+    }
+    ReportFilter(holder ? holder->GetFile() : nullptr, name);
+    dictionary->DeleteEntry(isAbbreviated ? "F" : "Filter");
+    dictionary->DeleteEntry(parametersKey);
+    return {};
+}
+
+BSE::CByteStreamPtr CIndirectObject::OnGetDecodedStream() {
+    BSE::CByteStreamPtr stream = GetStream();
+    if (!stream.IsValid()) return {};
+    stream->Rewind();
+    const CObjectPtr filters = GetEntry(m_value, "Filter", "F");
+    const CObjectPtr parameters = GetEntry(m_value, "DecodeParms", "DP");
+    const auto decode = [&](std::string_view name, const CObjectPtr& itsParameters) {
+        CheckConformance(*this, name, itsParameters);
+        stream = CreateDecodeFilter(stream, name, CObjectPtr(this), itsParameters);
+        if (stream.IsValid()) return true;
+        ReportFilter(this, name);
+        return false;
+    };
+    if (filters.IsName()) {
+        // Some writers put the parameters of a single filter into an array.
+        if (!decode(filters.GetName(), parameters.IsArray() ? parameters[0] : parameters)) return {};
+    } else if (filters.IsArray()) {
+        for (int i = 0; i < filters.GetSize(); ++i) {
+            const bool isForAll = filters.GetSize() == 1 && parameters.IsDictionary();
+            if (!decode(filters[i].GetName(), isForAll               ? parameters
+                                              : parameters.IsArray() ? parameters[i]
+                                                                     : CObjectPtr()))
+                return {};
+        }
+    }
+    return stream;
+}
+
+BSE::CByteStreamPtr CIndirectObject::OnGetEncodeFilter(std::string_view filter,
+                                                       const CObjectPtr& parameters) {
+    const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
+    SetStreamObject(Make<CStreamObject>(memory));
+    if (!m_value) m_value = Make<CDictionaryObject>();
+    DeleteStreamEntries(m_value);
+    if (filter.empty()) return memory;
+    CObjectPtr itsParameters = parameters;
+    BSE::CByteStreamPtr encoder = PDF::CreateEncodeFilter(memory, filter, CObjectPtr(this), itsParameters);
+    if (!encoder.IsValid()) {
+        ReportFilter(this, filter);
+        return memory;
+    }
+    EnterFilter(m_value, filter, itsParameters);
+    return encoder;
+}
+
+bool CIndirectObject::Encode(BSE::CByteStreamPtr data, std::string_view filter,
+                             const CObjectPtr& parameters) {
+    SetDirty(true);
+    if (!m_value) m_value = Make<CDictionaryObject>();
+    DeleteStreamEntries(m_value);
+    if (filter.empty())
+        m_stream = Make<CStreamObject>(std::move(data));
+    else
+        m_stream = Make<CEncodedStreamObject>(std::move(data), filter, m_value, parameters);
+    return true;
+}
+
+} // namespace PDF
