@@ -2,14 +2,20 @@
 #pragma once
 
 #include "base/errorcontext.h"
+#include "pdf/core/cryptalgorithm.h"
 #include "pdf/core/object.h"
+#include "pdf/core/version.h"
 
+#include <array>
 #include <memory>
+#include <string>
+#include <string_view>
 
 namespace PDF {
 
-// What encryption makes of a stream: cross-reference streams are never encrypted, metadata may be exempt.
-enum class StreamKind : std::uint8_t { Ordinary, Metadata, CrossReference };
+// What encryption makes of a stream: cross-reference streams and those under the crypt filter Identity are
+// never encrypted, metadata may be exempt.
+enum class StreamKind : std::uint8_t { Ordinary, Metadata, CrossReference, Identity };
 [[nodiscard]] StreamKind GetStreamKind(const CObjectPtr& dictionary);
 
 // Decrypts what is read from an encrypted file and encrypts what is written to one. The key of each string
@@ -17,32 +23,59 @@ enum class StreamKind : std::uint8_t { Ordinary, Metadata, CrossReference };
 // when the handler dies, and never reach a trace or an error.
 class CSecurityHandler {
 public:
-    virtual ~CSecurityHandler() = default;
+    virtual ~CSecurityHandler();
+    CSecurityHandler(const CSecurityHandler&) = delete;
+    CSecurityHandler& operator=(const CSecurityHandler&) = delete;
 
     // The handler that the file's Encrypt dictionary asks for; null, with a report, for an unknown one.
     [[nodiscard]] static std::unique_ptr<CSecurityHandler> Create(CFile& file);
 
     // Tries the password as user and as owner password; true when the file's key is known then.
     virtual bool Authenticate(const CTextString& password) = 0;
-    [[nodiscard]] virtual bool HasKey() const = 0;
+    [[nodiscard]] bool HasKey() const { return m_hasKey; }
+    // The catalog's metadata stream, which some files leave unencrypted without a word in the stream itself.
+    void SetMetadataObject(CObjectId object) { m_metadataObject = object; }
 
     // The Encrypt dictionary for a new file, as an object of that file.
     [[nodiscard]] virtual CObjectPtr GetEncryptDictionary(CFile& file) = 0;
+    // The first PDF version that knows this encryption.
+    [[nodiscard]] CVersion::Number GetRequiredVersion() const;
 
-    [[nodiscard]] virtual CString DecryptString(const CString& string, CObjectId object) = 0;
-    [[nodiscard]] virtual CString EncryptString(const CString& string, CObjectId object) = 0;
+    [[nodiscard]] CString DecryptString(const CString& string, CObjectId object);
+    [[nodiscard]] CString EncryptString(const CString& string, CObjectId object);
     // Both give the stream itself where nothing is to be done.
-    [[nodiscard]] virtual BSE::CByteStreamPtr CreateDecryptFilter(BSE::CByteStreamPtr source,
-                                                                  CObjectId object, StreamKind kind) = 0;
-    [[nodiscard]] virtual BSE::CByteStreamPtr CreateEncryptFilter(BSE::CByteStreamPtr target,
-                                                                  CObjectId object, StreamKind kind) = 0;
-    [[nodiscard]] virtual std::int64_t GetEncryptedLength(std::int64_t length, StreamKind kind) = 0;
+    [[nodiscard]] BSE::CByteStreamPtr CreateDecryptFilter(BSE::CByteStreamPtr source, CObjectId object,
+                                                          StreamKind kind);
+    [[nodiscard]] BSE::CByteStreamPtr CreateEncryptFilter(BSE::CByteStreamPtr target, CObjectId object,
+                                                          StreamKind kind);
+    [[nodiscard]] std::int64_t GetEncryptedLength(std::int64_t length, StreamKind kind) const;
 
-    // What the file was, or is to be, protected with; handed to the linearizer.
-    [[nodiscard]] virtual const CString& GetUserPassword() const = 0;
-    [[nodiscard]] virtual const CString& GetOwnerPassword() const = 0;
+    // What a new file is protected with, as bytes that its key was made from; handed to the linearizer.
+    [[nodiscard]] virtual std::string_view GetUserPassword() const = 0;
+    [[nodiscard]] virtual std::string_view GetOwnerPassword() const = 0;
     [[nodiscard]] virtual std::int32_t GetPermissions() const = 0;
-    [[nodiscard]] virtual int GetKeyLength() const = 0; // bytes
+    [[nodiscard]] int GetKeyLength() const { return m_keyLength; } // bytes
+
+protected:
+    CSecurityHandler() = default;
+
+    // Whether version, key length and ciphers fit together.
+    [[nodiscard]] virtual bool IsValid() const;
+    [[nodiscard]] CCryptAlgorithm::Key GetKey() const {
+        return {m_key.data(), static_cast<std::size_t>(m_keyLength)};
+    }
+    [[nodiscard]] bool IsWrittenPlain(StreamKind kind) const;
+
+    std::array<unsigned char, 32> m_key{};
+    int m_keyLength = 0;
+    bool m_hasKey = false;
+    std::int32_t m_version = 0; // the entry V
+    bool m_encryptsMetadata = true;
+    std::unique_ptr<CCryptAlgorithm> m_stringAlgorithm;
+    std::unique_ptr<CCryptAlgorithm> m_streamAlgorithm;
+
+private:
+    CObjectId m_metadataObject;
 };
 
 } // namespace PDF
