@@ -126,8 +126,10 @@ private:
 
     void Reorder_Palette() {
         JP2_Palette_Copy& palette = m_info.palette;
-        const JP2_Vector<uint8_t> depths = palette.depths, signedFlags = palette.signedFlags;
-        const JP2_Vector<uint32_t> values = palette.values;
+        const auto allocator = palette.depths.get_allocator();
+        const JP2_Vector<uint8_t> depths(palette.depths, allocator),
+            signedFlags(palette.signedFlags, allocator);
+        const JP2_Vector<uint32_t> values(palette.values, allocator);
         for (std::size_t i = 0; i < m_columns.size(); ++i) {
             palette.depths[i] = depths[m_columns[i]];
             palette.signedFlags[i] = signedFlags[m_columns[i]];

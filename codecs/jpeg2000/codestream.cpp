@@ -347,7 +347,7 @@ int32_t JP2_Codestream::Read_Main_Header(JP2_Stream& stream, uint32_t position) 
 
 void JP2_Codestream::Find_Tile_Parts(JP2_Stream& stream) {
     constexpr uint32_t sotSize = 12;
-    tileParts.clear();
+    JP2_Vector<JP2_Tile_Part> found(tileParts.get_allocator());
     uint64_t packedPosition = 0;
     for (uint32_t position = firstTilePart;;) {
         uint8_t sot[sotSize];
@@ -368,12 +368,13 @@ void JP2_Codestream::Find_Tile_Parts(JP2_Stream& stream) {
                 std::min<uint64_t>(packedLength, packedHeaders.size() - part.packedStart));
             packedPosition = uint64_t{part.packedStart} + part.packedLength;
         }
-        tileParts.push_back(part);
+        found.push_back(part);
         if (part.end == JP2_Tile_Part::toTheEnd) break;
         position = part.end;
     }
-    std::stable_sort(tileParts.begin(), tileParts.end(),
+    std::stable_sort(found.begin(), found.end(),
                      [](const JP2_Tile_Part& a, const JP2_Tile_Part& b) { return a.tile < b.tile; });
+    tileParts = std::move(found);
 }
 
 std::span<const JP2_Tile_Part> JP2_Codestream::Parts_Of_Tile(uint32_t tile) const {

@@ -37,6 +37,11 @@ struct JP2_Coding_Headers {
     };
 
     explicit JP2_Coding_Headers(std::pmr::memory_resource* memory) : components(memory), changes(memory) {}
+    // A plain copy would leave the handle's memory.
+    JP2_Coding_Headers(const JP2_Coding_Headers& other, std::pmr::memory_resource* memory)
+        : tile(other.tile), components(other.components, memory), changes(other.changes, memory) {}
+    JP2_Coding_Headers(const JP2_Coding_Headers&) = delete;
+    JP2_Coding_Headers& operator=(const JP2_Coding_Headers&) = delete;
 
     JP2_Tile_Coding tile;
     JP2_Vector<Component> components;

@@ -114,7 +114,7 @@ private:
 
     int32_t Decode_Tile(uint32_t index, bool& hasData) {
         std::pmr::memory_resource* memory = &m_handle.memory;
-        JP2_Coding_Headers headers = m_handle.codestream.headers;
+        JP2_Coding_Headers headers(m_handle.codestream.headers, memory);
         JP2_Vector<uint8_t> packed(memory);
         JP2_Tile tile(memory);
         JP2_Owned<JP2_Packet_Reader> packets;
@@ -149,8 +149,10 @@ private:
             component.Set_Window(Needed_Area(component, c));
             component.wide = m_image.wideSamples || Needs_Wide_Rows(component);
         }
-        if (tile.coding.colorTransform && tile.components.size() >= 3)
-            tile.components[1].wide = tile.components[2].wide = tile.components[0].wide;
+        if (tile.coding.colorTransform && tile.components.size() >= 3) {
+            auto& c = tile.components;
+            c[0].wide = c[1].wide = c[2].wide = c[0].wide || c[1].wide || c[2].wide;
+        }
     }
 
     static bool Needs_Wide_Rows(const JP2_Tile_Component& component) {
@@ -285,9 +287,9 @@ int32_t JP2_Decode_Region(JP2_Decompress_Handle& handle, JP2_Region& region) {
     if (!handle.output.callback) return JP2_Invalid_Pointer;
     const JP2_Rect whole = handle.Output_Bounds(0);
     if (region.x0 == region.x1 && region.y0 == region.y1) region = {0, whole.Width(), 0, whole.Height()};
-    region.x1 = std::min(region.x1, whole.Width());
-    region.y1 = std::min(region.y1, whole.Height());
-    if (region.x0 >= region.x1 || region.y0 >= region.y1) return JP2_Invalid_Region;
+    const JP2_Region inside{region.x0, std::min(region.x1, whole.Width()), region.y0,
+                            std::min(region.y1, whole.Height())};
+    if (inside.x0 >= inside.x1 || inside.y0 >= inside.y1) return JP2_Invalid_Region;
     if (handle.codestream.tileParts.empty()) handle.codestream.Find_Tile_Parts(handle.stream);
-    return RegionDecoder(handle, region).Decode();
+    return RegionDecoder(handle, inside).Decode();
 }

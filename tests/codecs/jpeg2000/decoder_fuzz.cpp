@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <memory_resource>
 #include <span>
 
 namespace {
@@ -57,6 +58,12 @@ int32_t CountRow(void* context, void*, uint32_t, uint32_t) {
 }
 
 } // namespace
+
+// Whatever doesn't ask for the handle's memory fails at once.
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+    std::pmr::set_default_resource(std::pmr::null_memory_resource());
+    return 0;
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, std::size_t size) {
     if (size == 0) return 0;

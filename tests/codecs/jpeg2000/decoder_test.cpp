@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <memory_resource>
 #include <random>
 #include <string>
 
@@ -51,14 +52,18 @@ void WritePicture(const std::string& name, const std::vector<Plane>& planes, uin
         }
 }
 
+Bytes ReadFile(const std::string& name) {
+    std::ifstream in(name, std::ios::binary);
+    return Bytes(std::istreambuf_iterator<char>(in), {});
+}
+
 Bytes Encode(const std::vector<Plane>& planes, uint32_t maximum, const std::string& options) {
     const Scratch scratch;
     WritePicture(scratch / "in.pnm", planes, maximum);
     const std::string command = "opj_compress -i " + scratch / "in.pnm" + " -o " + scratch / "out.j2k" + " " +
                                 options + " > /dev/null 2>&1";
     EXPECT_EQ(std::system(command.c_str()), 0) << command;
-    std::ifstream in(scratch / "out.j2k", std::ios::binary);
-    return Bytes(std::istreambuf_iterator<char>(in), {});
+    return ReadFile(scratch / "out.j2k");
 }
 
 uint32_t BigEndian(const Bytes& bytes, std::size_t position, int size) {
@@ -196,6 +201,29 @@ TEST(Decoder, DeliversRegionsThatFitTheWholeImage) {
     }
 }
 
+// Bands of rows, as a reader of large pictures asks for them, neither miss nor repeat a row of a smaller
+// component.
+TEST(Decoder, BandsCoverSubsampledComponents) {
+    const Scratch scratch;
+    std::ofstream raw(scratch / "in.raw", std::ios::binary);
+    for (int i = 0; i < 32 * 21 + 2 * 16 * 11; ++i) raw.put(static_cast<char>(i));
+    raw.close();
+    const std::string command = "opj_compress -i " + scratch / "in.raw" + " -o " + scratch / "out.j2k" +
+                                " -F 32,21,3,8,u@1x1:2x2:2x2 -n 3 -mct 0 > /dev/null 2>&1";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    Decoder decoder(ReadFile(scratch / "out.j2k"));
+    const std::vector<Plane> whole = decoder.Image();
+    ASSERT_EQ(whole.at(1).height, 11u);
+    std::vector<int32_t> chroma;
+    for (const auto& [y0, y1] :
+         {std::pair(0u, 5u), std::pair(5u, 6u), std::pair(6u, 7u), std::pair(7u, 21u)}) {
+        const std::vector<Plane> band = decoder.Region({0, 32, y0, y1});
+        std::copy_if(band[1].values.begin(), band[1].values.end(), std::back_inserter(chroma),
+                     [](int32_t value) { return value >= 0; });
+    }
+    EXPECT_EQ(chroma, whole[1].values);
+}
+
 TEST(Decoder, ReducesAndEnlarges) {
     // A plane that rises evenly stays one at every size.
     std::vector<Plane> ramp{{64, 48, {}}};
@@ -248,6 +276,15 @@ TEST(Decoder, MakesThePictureOfACutFile) {
         errorBefore = error;
     }
     EXPECT_EQ(errorBefore, 0);
+}
+
+TEST(Decoder, TakesAllMemoryFromItsCaller) {
+    const Bytes stream = Encode(Picture(123, 87, 3, 255), 255, "-t 64,64");
+    std::pmr::memory_resource* usual = std::pmr::set_default_resource(std::pmr::null_memory_resource());
+    Decoder decoder(stream);
+    decoder.Image();
+    std::pmr::set_default_resource(usual);
+    EXPECT_EQ(decoder.result, JP2_Success);
 }
 
 TEST(Decoder, RefusesWhatItCannotDecode) {
