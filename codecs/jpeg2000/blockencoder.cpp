@@ -101,11 +101,11 @@ void JP2_Block_Encoder::Collect_Bits(uint32_t bit, Bits* bits) const {
 }
 
 template <bool Measured>
-inline void JP2_Block_Encoder::Measure(const std::array<int32_t, 128>& table, uint32_t stripe, uint32_t x,
+inline void JP2_Block_Encoder::Measure(const std::array<int32_t, 128>* table, uint32_t stripe, uint32_t x,
                                        uint32_t shift) {
     if constexpr (Measured) {
         const uint32_t row = 4 * stripe + shift / 3;
-        m_gain += table[m_coefficients[row * m_task.width + x] << (31 - m_bitplane) >> 25];
+        m_gain += (*table)[m_coefficients[row * m_task.width + x] << (31 - m_bitplane) >> 25];
     }
 }
 
@@ -146,7 +146,7 @@ void JP2_Block_Encoder::Significance_Pass() {
                 if (!bit) continue;
                 const Column negative = m_signs[stripe * width + x] >> shift & 1;
                 *decision++ = static_cast<uint8_t>(Sign_Contexts[Sign_Index(shifted)] ^ negative);
-                Measure<Measured>(*m_significanceTable, stripe, x, static_cast<uint32_t>(shift));
+                Measure<Measured>(m_significanceTable, stripe, x, static_cast<uint32_t>(shift));
                 Mark_Significant(columns + x, column, stride, shift, negative, causal);
                 members = With_Neighbours(column) & ~Significant(column) & inside & ~(2 * row - 1);
             }
@@ -177,7 +177,7 @@ void JP2_Block_Encoder::Refinement_Pass() {
                 decision += members >> shift & 1;
                 if constexpr (Measured)
                     if (members >> shift & 1)
-                        Measure<Measured>(*m_refinementTable, stripe, x, static_cast<uint32_t>(shift));
+                        Measure<Measured>(m_refinementTable, stripe, x, static_cast<uint32_t>(shift));
             }
             columns[x] = column | members << kRefined;
         }
@@ -221,7 +221,7 @@ void JP2_Block_Encoder::Cleanup_Pass() {
                 if (!bit) continue;
                 const Column negative = m_signs[stripe * width + x] >> shift & 1;
                 *decision++ = static_cast<uint8_t>(Sign_Contexts[Sign_Index(shifted)] ^ negative);
-                Measure<Measured>(*m_significanceTable, stripe, x, static_cast<uint32_t>(shift));
+                Measure<Measured>(m_significanceTable, stripe, x, static_cast<uint32_t>(shift));
                 Mark_Significant(columns + x, column, stride, shift, negative, causal);
             }
             columns[x] = column & ~(kAllRows << kVisited);

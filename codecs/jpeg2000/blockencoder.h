@@ -39,7 +39,7 @@ private:
     template <bool Measured>
     void Cleanup_Pass();
     template <bool Measured>
-    void Measure(const std::array<int32_t, 128>& table, uint32_t stripe, uint32_t x, uint32_t shift);
+    void Measure(const std::array<int32_t, 128>* table, uint32_t stripe, uint32_t x, uint32_t shift);
     void End_Pass(bool last);
 
     Task m_task{};
