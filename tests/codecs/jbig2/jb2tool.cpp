@@ -18,6 +18,7 @@
 #include <fstream>
 #include <iterator>
 #include <map>
+#include <memory>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -160,21 +161,26 @@ void Encode(const std::string& in, const std::string& out, Options options) {
     SaveFile(out, "", data);
 }
 
-JB2_Document_Handle* Open(Bytes& data) {
+struct EndDocument {
+    void operator()(JB2_Document_Handle* document) const { JB2_Document_End(&document); }
+};
+using Document = std::unique_ptr<JB2_Document_Handle, EndDocument>;
+
+Document Open(Bytes& data) {
     JB2_Document_Handle* document = nullptr;
     Check(JB2_Document_Start(&document, Alloc, nullptr, Free, nullptr, ReadBytes, &data, Print, nullptr),
           "JB2_Document_Start");
-    return document;
+    return Document(document);
 }
 
 int Decode(const std::string& in, const std::string& out, Options options) {
     Bytes data = LoadFile(in);
-    JB2_Document_Handle* document = Open(data);
-    Check(JB2_Document_Set_Page(document, Take(options, "page", 0)), "JB2_Document_Set_Page");
+    const Document document = Open(data);
+    Check(JB2_Document_Set_Page(document.get(), Take(options, "page", 0)), "JB2_Document_Set_Page");
     std::uint32_t whole = 0, width = 0, height = 0;
-    Check(JB2_Document_Get_Property(document, JB2_PROP_DECODABLE, &whole), "decodable");
-    Check(JB2_Document_Get_Property(document, JB2_PROP_WIDTH, &width), "width");
-    Check(JB2_Document_Get_Property(document, JB2_PROP_HEIGHT, &height), "height");
+    Check(JB2_Document_Get_Property(document.get(), JB2_PROP_DECODABLE, &whole), "decodable");
+    Check(JB2_Document_Get_Property(document.get(), JB2_PROP_WIDTH, &width), "width");
+    Check(JB2_Document_Get_Property(document.get(), JB2_PROP_HEIGHT, &height), "height");
     if (whole == 0) return 2;
 
     const JB2_Region region = {Take(options, "left", 0), Take(options, "right", 0), Take(options, "top", 0),
@@ -184,20 +190,18 @@ int Decode(const std::string& in, const std::string& out, Options options) {
         height = region.bottom - region.top;
     }
     Bytes rows;
-    Check(JB2_Document_Decompress_Page(document, {1, 1}, region, AppendLine, &rows),
+    Check(JB2_Document_Decompress_Page(document.get(), {1, 1}, region, AppendLine, &rows),
           "JB2_Document_Decompress_Page");
-    Check(JB2_Document_End(&document), "JB2_Document_End");
     SaveFile(out, "P4\n" + std::to_string(width) + " " + std::to_string(height) + "\n", rows);
     return 0;
 }
 
 void Export(const std::string& in, const std::string& out, Options options) {
     Bytes data = LoadFile(in), exported;
-    JB2_Document_Handle* document = Open(data);
-    Check(JB2_Document_Export_Document(document, AppendBytes, &exported,
+    const Document document = Open(data);
+    Check(JB2_Document_Export_Document(document.get(), AppendBytes, &exported,
                                        Take(options, "format", cJB2_Export_Format_File)),
           "JB2_Document_Export_Document");
-    Check(JB2_Document_End(&document), "JB2_Document_End");
     SaveFile(out, "", exported);
 }
 
