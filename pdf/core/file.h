@@ -8,14 +8,14 @@
 #include <array>
 #include <cstdint>
 #include <memory>
-#include <optional>
+#include <span>
 #include <string>
+#include <vector>
 
 namespace PDF {
 
-class CGenerator;
 class CIndirectObject;
-class CParser;
+class CObjectMap;
 class CRecentValues;
 class CSecurityHandler;
 class CXRefTable;
@@ -72,7 +72,21 @@ public:
     [[nodiscard]] CVersion::Number GetFileVersion() const;
     void SetVersion(std::uint32_t major, std::uint32_t minor);
     [[nodiscard]] CVersion& GetVersion();
+    // Close then rewrites the output for fast display over a network, or reports why it stays as it was.
     void SetLinearize(bool linearize);
+
+    // The error context may be null. A key length of 0 bits and permissions of -1 ask for no encryption.
+    struct Protection {
+        CString userPassword;
+        CString ownerPassword;
+        std::int32_t permissions = -1;
+        int keyBits = 0;
+    };
+    static bool LinearizeFile(std::u16string_view input, const CString& password, std::u16string_view output,
+                              const Protection& protection, BSE::IErrorContext* errors);
+    static bool LinearizeStream(std::span<const unsigned char> input, const CString& password,
+                                const BSE::CByteStreamPtr& output, const Protection& protection,
+                                BSE::IErrorContext* errors);
 
     [[nodiscard]] BSE::CByteStreamPtr GetStream() const;
     [[nodiscard]] bool HasValidStream() const;
@@ -104,6 +118,36 @@ public:
 
 private:
     struct State;
+    struct Section;
+
+    bool SetStream(BSE::CByteStreamPtr stream, bool writable);
+    bool ReadStructure();
+    bool ReadSections(std::vector<Section>& sections);
+    bool ApplySections(const std::vector<Section>& sections);
+    std::int64_t GetLinearizedLength();
+    void TakeTrailer(const CObjectPtr& trailer, bool isLinearized);
+    void DropUndefinedObjects();
+    [[nodiscard]] bool CanReadRoot();
+    void ReadCatalogVersion();
+    void ScanForObjects();
+    void EnterObjectStreams();
+    bool RebuildTable(bool hasSections);
+    template <typename Replaces>
+    void TakeObjects(const CXRefTable& from, Replaces replaces);
+    void TakeRecoveredObjects();
+    void TakeRecoveredTrailers();
+    bool FindCatalog();
+    bool ReadCompressedObject(CIndirectObject& object);
+    [[nodiscard]] bool IsLocked() const;
+
+    bool PrepareWriting();
+    void StoreNewObjects();
+    bool Linearize(BSE::CByteStreamPtr& output, const BSE::CByteStreamPtr& target,
+                   const Protection& protection);
+    [[nodiscard]] CObjectMap* FindMap(const CFile* source);
+    void ReportWriteError(const BSE::CByteStreamPtr& stream);
+    void Reset();
+
     std::unique_ptr<State> m_state;
 };
 

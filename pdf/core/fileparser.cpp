@@ -1,0 +1,410 @@
+#include "pdf/core/fileparser.h"
+
+#include "base/errorcodes.h"
+#include "pdf/core/file.h"
+#include "pdf/core/securityhandler.h"
+#include "pdf/core/streamobject.h"
+
+#include <algorithm>
+#include <charconv>
+
+namespace PDF {
+namespace {
+
+bool IsDigit(int byte) {
+    return byte >= '0' && byte <= '9';
+}
+bool IsEndOfLine(int byte) {
+    return byte == '\n' || byte == '\r';
+}
+bool IsWhiteSpace(int byte) {
+    return byte == ' ' || IsEndOfLine(byte) || byte == '\t' || byte == '\f' || byte == 0;
+}
+
+// "%PDF-1.4" and whatever follows.
+std::optional<CVersion::Number> ReadVersion(std::string_view line) {
+    line.remove_prefix(std::min<std::size_t>(line.size(), 5));
+    CVersion::Number version;
+    const char* end = line.data() + line.size();
+    const auto major = std::from_chars(line.data(), end, version.major);
+    if (major.ec != std::errc() || major.ptr == end || *major.ptr != '.') return {};
+    if (std::from_chars(major.ptr + 1, end, version.minor).ec != std::errc()) return {};
+    return version;
+}
+
+} // namespace
+
+CFileParser::CFileParser(CFile& file)
+    : CParser(file), m_isPDFA(file.GetVersion().IsPDFA()),
+      m_streamEnds(std::make_shared<CFileWindow>(file.GetStream())) {}
+
+void CFileParser::ReportCode(std::uint32_t code) {
+    Report(std::make_unique<BSE::CError>(code));
+}
+
+void CFileParser::Expect(bool isRight, std::uint32_t warning) {
+    if (m_isPDFA && !isRight) ReportCode(warning);
+}
+
+std::optional<CFileParser::Header> CFileParser::ReadHeader(bool isFDF) {
+    CScanner& scanner = GetScanner();
+    if (!scanner.Rewind()) return {};
+    Header header;
+    header.position = scanner.FindLiteral(isFDF ? "%FDF-" : "%PDF-");
+    std::string line;
+    const auto version =
+        header.position >= 0 && scanner.ReadLine(line, 256) ? ReadVersion(line) : std::nullopt;
+    if (!version) {
+        ReportCode(PDF_E_HEADER);
+        return {};
+    }
+    header.version = *version;
+    const auto isBinary = [](char byte) { return static_cast<unsigned char>(byte) >= 128; };
+    header.hasBinaryComment = scanner.ReadLine(line, 256) && line.size() >= 5 && line[0] == '%' &&
+                              std::all_of(line.begin() + 1, line.begin() + 5, isBinary);
+    return header;
+}
+
+std::optional<std::int64_t> CFileParser::FindStartXRef() {
+    CScanner& scanner = GetScanner();
+    if (!scanner.SeekToEnd()) return {};
+    const std::int64_t end = scanner.GetPos();
+    if (scanner.FindLiteralBackward("%%EOF") < 0) {
+        ReportCode(PDF_E_EOF);
+        scanner.SetPos(end);
+    } else if (m_isPDFA) {
+        std::string line;
+        scanner.ReadLine(line, 20);
+        Expect(scanner.GetPos() == end, PDF_W_EOFDATA);
+        scanner.SetPos(end);
+    }
+    if (scanner.FindLiteralBackward("startxref") >= 0 && scanner.GetToken() &&
+        scanner.GetType() == TTokenType::StartXRef && scanner.GetToken() &&
+        (scanner.GetType() == TTokenType::Integer || scanner.GetType() == TTokenType::Real) &&
+        scanner.GetInteger() >= 0)
+        return scanner.GetInteger();
+    ReportCode(PDF_E_STARTXREF);
+    return {};
+}
+
+bool CFileParser::ReadXRefSection(std::int64_t position, CXRefTable& table) {
+    if (!Seek(position)) return false;
+    CScanner& scanner = GetScanner();
+    BSE::CBufferedInputStream& input = scanner.GetInput();
+    scanner.GetToken();
+    if (scanner.GetType() == TTokenType::Integer) return false;
+    if (scanner.GetType() != TTokenType::XRef) {
+        ReportCode(PDF_E_XREF);
+        return false;
+    }
+    if (m_isPDFA) {
+        const int byte = input.PeekByte();
+        Expect(IsEndOfLine(byte), PDF_W_XREFEOL);
+        if (IsEndOfLine(byte)) input.ReadByte();
+        if (byte == '\r' && input.PeekByte() == '\n') input.ReadByte();
+        Expect(!IsWhiteSpace(input.PeekByte()), PDF_W_XREFEOL);
+    }
+    while (IsWhiteSpace(input.PeekByte())) input.ReadByte();
+    if (input.PeekByte() < 0) {
+        ReportCode(PDF_E_XREF);
+        return false;
+    }
+    const std::int64_t rows = scanner.GetPos();
+    if (ReadXRefTableFast(position, table)) return true;
+    return scanner.SetPos(rows) && ReadXRefTable(position, table);
+}
+
+// Rows of exactly 20 bytes (ISO 32000-1, 7.5.4), with any separators. What is looser is left to the reader of
+// tokens.
+bool CFileParser::ReadXRefTableFast(std::int64_t section, CXRefTable& table) {
+    BSE::CBufferedInputStream& input = GetScanner().GetInput();
+    const auto giveUp = [&] {
+        ReportCode(PDF_W_CORRUPT);
+        return false;
+    };
+    while (IsDigit(input.PeekByte())) {
+        const auto first = ReadDigits(0);
+        Expect(input.PeekByte() == ' ', PDF_W_XREFSPACE);
+        input.ReadByte();
+        const auto count = ReadDigits(0);
+        if (!first || !count) return giveUp();
+        Expect(SkipRowEnd(true), PDF_W_XREFSEP);
+        for (std::int64_t i = 0; i < *count; ++i) {
+            const auto number = static_cast<std::uint32_t>(
+                std::min<std::int64_t>(*first + i, CXRefTable::kLargestNumber + 1));
+            if (!ReadRowFast(number, section, table)) return giveUp();
+        }
+    }
+    CScanner& scanner = GetScanner();
+    if (!scanner.GetToken() || scanner.GetType() != TTokenType::Trailer) return giveUp();
+    return true;
+}
+
+bool CFileParser::ReadRowFast(std::uint32_t number, std::int64_t section, CXRefTable& table) {
+    BSE::CBufferedInputStream& input = GetScanner().GetInput();
+    const auto position = ReadDigits(10);
+    if (!position) return false;
+    Expect(input.PeekByte() == ' ', PDF_W_XREFSEP);
+    input.ReadByte();
+    const auto generation = ReadDigits(5);
+    if (!generation) return false;
+    Expect(input.PeekByte() == ' ', PDF_W_XREFSEP);
+    input.ReadByte();
+    const int type = input.ReadByte();
+    if (type == 'f') {
+        table.SetFreeEntry(number, static_cast<std::uint32_t>(*generation), section);
+    } else if (type == 'n') {
+        table.SetEntry(number, static_cast<std::uint32_t>(*generation), *position);
+    } else {
+        ReportCode(PDF_E_XREF);
+        return false;
+    }
+    Expect(SkipRowEnd(false), PDF_W_XREFSEP);
+    return true;
+}
+
+// As many digits as asked for, or all there are for 0.
+std::optional<std::int64_t> CFileParser::ReadDigits(int count) {
+    constexpr std::int64_t most = std::int64_t{1} << 58;
+    BSE::CBufferedInputStream& input = GetScanner().GetInput();
+    if (!IsDigit(input.PeekByte())) return {};
+    std::int64_t value = 0;
+    for (int read = 0; count == 0 ? IsDigit(input.PeekByte()) : read < count; ++read) {
+        if (!IsDigit(input.PeekByte()) || value > most / 10) return {};
+        value = value * 10 + input.ReadByte() - '0';
+    }
+    return value;
+}
+
+// Up to and including the first end of line. Tells whether it is as PDF/A has it.
+bool CFileParser::SkipRowEnd(bool isHeader) {
+    BSE::CBufferedInputStream& input = GetScanner().GetInput();
+    int skipped = 0;
+    bool hasEnd = false;
+    while (!hasEnd && IsWhiteSpace(input.PeekByte())) {
+        const int byte = input.ReadByte();
+        ++skipped;
+        hasEnd = IsEndOfLine(byte);
+        if (byte == '\r' && input.PeekByte() == '\n') {
+            input.ReadByte();
+            ++skipped;
+        }
+    }
+    return hasEnd && (isHeader || skipped == 2);
+}
+
+bool CFileParser::ReadXRefTable(std::int64_t section, CXRefTable& table) {
+    CScanner& scanner = GetScanner();
+    const auto readInteger = [&](std::int64_t& value) {
+        scanner.GetToken();
+        value = scanner.GetInteger();
+        return scanner.GetType() == TTokenType::Integer;
+    };
+    while (true) {
+        std::int64_t first = 0;
+        std::int64_t count = 0;
+        if (!readInteger(first)) return scanner.GetType() == TTokenType::Trailer;
+        if (!readInteger(count) || first < 0) return false;
+        for (std::int64_t i = 0; i < count; ++i) {
+            std::int64_t position = 0;
+            std::int64_t generation = 0;
+            if (!readInteger(position) && scanner.GetType() != TTokenType::Real) break;
+            if (!readInteger(generation)) break;
+            scanner.GetToken();
+            const TTokenType type = scanner.GetType();
+            if (type != TTokenType::Opf && type != TTokenType::Opn) {
+                ReportCode(PDF_E_XREF);
+                return false;
+            }
+            if (first + i > CXRefTable::kLargestNumber) continue;
+            const auto number = static_cast<std::uint32_t>(first + i);
+            if (type == TTokenType::Opf)
+                table.SetFreeEntry(number, static_cast<std::uint32_t>(generation), section);
+            else if (position >= 0)
+                table.SetEntry(number, static_cast<std::uint32_t>(generation), position);
+        }
+    }
+}
+
+bool CFileParser::ReadXRefStream(const CObjectPtr& stream, std::int64_t position, CXRefTable& table) {
+    if (GetFile()->GetVersion().GetPart() == 1)
+        GetFile()->Report(std::make_unique<BSE::CError>(PDF_E_XREFSTREAM));
+    return table.ReadXRefStream(stream, position);
+}
+
+CFileParser::Trailer CFileParser::ReadTrailer(std::int64_t position) {
+    if (!Seek(position)) return {};
+    CScanner& scanner = GetScanner();
+    scanner.GetToken();
+    if (scanner.GetType() == TTokenType::Integer || scanner.GetType() == TTokenType::Real) {
+        CObjectPtr stream = ReadIndirectObjectAt(position);
+        return {stream.IsStream() ? stream : CObjectPtr(), true};
+    }
+    if (scanner.GetType() != TTokenType::XRef) return {};
+    if (scanner.FindLiteral("trailer") < 0) return {};
+    return {ReadTrailerDictionary(), false};
+}
+
+CObjectPtr CFileParser::ReadTrailerDictionary() {
+    CScanner& scanner = GetScanner();
+    scanner.GetToken();
+    if (scanner.GetType() == TTokenType::Trailer) scanner.GetToken();
+    return ParseDictionary();
+}
+
+bool CFileParser::ReadIndirectObject(CIndirectObject& object) {
+    const std::uint32_t outer = SetObjectNumber(object.GetObjNumber());
+    CObjectId id = object.GetId();
+    const bool isFound = ReadObjectHeader(object.Tell(), true, id);
+    if (isFound) ReadValue(object, id, true);
+    SetObjectNumber(outer);
+    return isFound;
+}
+
+// The object doesn't enter the file's table: an older section may give its number to another one. The lock
+// keeps the value although nobody could read it again.
+CObjectPtr CFileParser::ReadIndirectObjectAt(std::int64_t position) {
+    CObjectId id;
+    if (!Seek(position) || !MoveBackToNumber()) return {};
+    const std::int64_t start = Tell();
+    if (!ReadObjectHeader(start, false, id)) return {};
+    const std::uint32_t outer = SetObjectNumber(id.number);
+    const auto object = BSE::MakeObject<CIndirectObject>(id, GetFile(), start);
+    ReadValue(*object, id, false);
+    object->Lock();
+    SetObjectNumber(outer);
+    return CObjectPtr(object.Get());
+}
+
+// Positions that point into the object's number are common.
+bool CFileParser::MoveBackToNumber() {
+    CScanner& scanner = GetScanner();
+    const std::int64_t position = scanner.GetPos();
+    if (!IsDigit(scanner.GetInput().PeekByte())) return true;
+    unsigned char before[9];
+    const std::int64_t count = std::min<std::int64_t>(position, sizeof before);
+    if (!scanner.SetPos(position - count)) return false;
+    scanner.GetInput().ReadAll(before, static_cast<std::uint64_t>(count));
+    std::int64_t digits = 0;
+    while (digits < count && IsDigit(before[count - 1 - digits])) ++digits;
+    return scanner.SetPos(position - digits);
+}
+
+// A generation that differs from the table's is only reported: the object is there all the same. Strings are
+// encrypted under the one in the header.
+bool CFileParser::ReadObjectHeader(std::int64_t position, bool isKnown, CObjectId& id) {
+    CScanner& scanner = GetScanner();
+    const bool isChecked = m_isPDFA && isKnown;
+    const auto fail = [&](std::uint32_t code) {
+        if (isKnown) ReportCode(code);
+        return false;
+    };
+    if (!Seek(position)) return false;
+    if (isChecked && position > 0) {
+        Seek(position - 1);
+        const int before = scanner.GetInput().ReadByte();
+        const bool isRight = IsWhiteSpace(before) && IsDigit(scanner.GetInput().PeekByte());
+        Expect(isRight, PDF_W_XREFOFF);
+        Seek(isRight ? position - 1 : position);
+    }
+    scanner.GetToken();
+    if (scanner.GetType() != TTokenType::Integer) return fail(PDF_E_OBJNO);
+    if (isChecked) Expect(scanner.GetWhiteSpace().endsWithEndOfLine, PDF_W_EOLOBJNUM);
+    const std::int64_t number = scanner.GetInteger();
+    scanner.GetToken();
+    if (scanner.GetType() != TTokenType::Integer) return fail(PDF_E_GENNO);
+    if (isChecked) Expect(scanner.GetWhiteSpace().isOneSpace, PDF_W_NUMSPACEGEN);
+    const std::int64_t generation = scanner.GetInteger();
+    scanner.GetToken();
+    if (scanner.GetType() != TTokenType::Obj) return fail(PDF_E_OBJ);
+    if (isKnown && (number != id.number || generation != id.generation)) {
+        auto error = std::make_unique<BSE::CError>(PDF_E_IDENTITY);
+        error->GetProperties().SetInt("n1", static_cast<std::int32_t>(number));
+        error->GetProperties().SetInt("n2", static_cast<std::int32_t>(id.number));
+        Report(std::move(error));
+        if (number != id.number) return false;
+    }
+    if (isChecked) {
+        Expect(scanner.GetWhiteSpace().isOneSpace, PDF_W_GENSPACEOBJ);
+        Expect(IsEndOfLine(scanner.GetInput().PeekByte()), PDF_W_OBJEOL);
+    }
+    id = {static_cast<std::uint32_t>(number), static_cast<std::uint32_t>(generation)};
+    return number >= 0;
+}
+
+void CFileParser::ReadValue(CIndirectObject& object, CObjectId id, bool isKnown) {
+    CScanner& scanner = GetScanner();
+    const bool isChecked = m_isPDFA && isKnown;
+    const std::int64_t start = scanner.GetPos();
+    const bool isPlain = id.number == GetFile()->GetEncrypt().GetObjNumber();
+    scanner.GetToken();
+    CObjectPtr value = ParseObject(isPlain ? CObjectId() : id);
+    if (!isPlain && GetFile()->GetSecurityHandler() && GetStreamKind(value) == StreamKind::CrossReference) {
+        scanner.SetPos(start); // these are never encrypted
+        scanner.GetToken();
+        value = ParseObject();
+    }
+    if (!value) ReportNull(id.number);
+
+    CObjectPtr stream;
+    if (scanner.GetType() == TTokenType::Stream) stream = ReadStream(id, value, isKnown);
+    if (scanner.GetType() != TTokenType::EndObj) {
+        ReportCode(PDF_E_ENDOBJ);
+    } else if (isChecked) {
+        Expect(scanner.GetWhiteSpace().endsWithEndOfLine, PDF_W_EOLENDOBJ);
+        Expect(IsEndOfLine(scanner.GetInput().PeekByte()), PDF_W_ENDOBJEOL);
+    }
+    object.SetLoaded(std::move(value), std::move(stream));
+}
+
+// Behind the keyword `stream`. Ends on the token behind `endstream`.
+CObjectPtr CFileParser::ReadStream(CObjectId id, const CObjectPtr& dictionary, bool isKnown) {
+    CScanner& scanner = GetScanner();
+    const bool isChecked = m_isPDFA && isKnown;
+    const std::int64_t start = scanner.SkipStreamEOL();
+    if (isChecked) Expect(scanner.HasStreamEOL(), PDF_W_STREAMEOL);
+
+    // Reading an indirect Length moves the input.
+    std::int64_t length = dictionary["Length"].GetInteger64();
+    if (!HasEndBehind(start, length)) {
+        if (isKnown) ReportCode(PDF_E_LENGTH);
+        length = m_streamEnds.FindLength(start, length);
+        if (dictionary) dictionary->AddEntry("Length", Make<CIntegerObject>(length));
+    }
+    CObjectPtr stream = Make<CEmbeddedStreamObject>(GetFile()->GetStreamSource(), id,
+                                                    GetStreamKind(dictionary), start, length);
+    scanner.SetPos(start + length);
+    scanner.GetToken();
+    if (scanner.GetType() != TTokenType::EndStream) {
+        ReportCode(PDF_E_ENDSTREAM);
+        return stream;
+    }
+    if (isChecked) {
+        Expect(scanner.GetWhiteSpace().endsWithEndOfLine, PDF_W_EOLENDSTREAM);
+        const bool isExternal = dictionary["F"] || dictionary["FFilter"] || dictionary["FDecodeParms"];
+        Expect(!isExternal, PDF_W_EXTSTM);
+    }
+    scanner.GetToken();
+    return stream;
+}
+
+// Looks at the bytes: a token read at a wrong place could be a string that runs to the end of the file.
+bool CFileParser::HasEndBehind(std::int64_t start, std::int64_t length) {
+    BSE::CBufferedInputStream& input = GetScanner().GetInput();
+    if (length < 0 || length > GetFile()->GetStream()->GetLength() - start || !input.SetPos(start + length))
+        return false;
+    while (IsWhiteSpace(input.PeekByte())) input.ReadByte();
+    for (const char character : std::string_view("endstream"))
+        if (input.ReadByte() != character) return false;
+    return true;
+}
+
+void CFileParser::ReportNull(std::uint32_t number) {
+    const BSE::CErrorHandler* handler = GetErrorHandler();
+    if (!handler || handler->GetReportLevel() != BSE::ReportLevel::Everything) return;
+    auto notice = std::make_unique<BSE::CError>(PDF_I_NULL);
+    notice->GetProperties().SetInt("obj", static_cast<std::int32_t>(number));
+    Report(std::move(notice));
+}
+
+} // namespace PDF

@@ -1,0 +1,67 @@
+// Reads the skeleton of a PDF file: header, cross-reference sections, trailers, indirect objects.
+#pragma once
+
+#include "pdf/core/literalsearch.h"
+#include "pdf/core/parser.h"
+#include "pdf/core/xref.h"
+
+#include <optional>
+
+namespace PDF {
+
+// Tolerates what real files get wrong: bytes before the header, a wrong Length, missing end keywords, loose
+// rows. What can't be read is reported; the file then looks for its objects itself.
+//
+// A file that claims PDF/A when the parser is made gets a warning for each breach of its syntax rules.
+//
+// All positions count from the header.
+class CFileParser : public CParser {
+public:
+    struct Header {
+        std::int64_t position = 0; // in the input
+        CVersion::Number version;
+        bool hasBinaryComment = false;
+    };
+    struct Trailer {
+        CObjectPtr dictionary; // of a cross-reference stream the stream object
+        bool isStream = false;
+    };
+
+    explicit CFileParser(CFile& file);
+
+    [[nodiscard]] std::optional<Header> ReadHeader(bool isFDF);
+    [[nodiscard]] std::optional<std::int64_t> FindStartXRef();
+    // A classic section. False, without a report, when a cross-reference stream stands there.
+    bool ReadXRefSection(std::int64_t position, CXRefTable& table);
+    bool ReadXRefStream(const CObjectPtr& stream, std::int64_t position, CXRefTable& table);
+    // Leaves the input behind the trailer.
+    [[nodiscard]] Trailer ReadTrailer(std::int64_t position);
+    // At a `trailer` or at the dictionary itself.
+    [[nodiscard]] CObjectPtr ReadTrailerDictionary();
+
+    // Fills a known object from its place. False, with a report, when another object stands there, or none.
+    bool ReadIndirectObject(CIndirectObject& object);
+    // Whatever object stands at the position; empty when none does.
+    [[nodiscard]] CObjectPtr ReadIndirectObjectAt(std::int64_t position);
+
+private:
+    bool ReadXRefTableFast(std::int64_t section, CXRefTable& table);
+    bool ReadXRefTable(std::int64_t section, CXRefTable& table);
+    bool ReadRowFast(std::uint32_t number, std::int64_t section, CXRefTable& table);
+    std::optional<std::int64_t> ReadDigits(int count);
+    bool SkipRowEnd(bool isHeader);
+
+    bool ReadObjectHeader(std::int64_t position, bool isKnown, CObjectId& id);
+    void ReadValue(CIndirectObject& object, CObjectId id, bool isKnown);
+    [[nodiscard]] CObjectPtr ReadStream(CObjectId id, const CObjectPtr& dictionary, bool isKnown);
+    [[nodiscard]] bool HasEndBehind(std::int64_t start, std::int64_t length);
+    void ReportNull(std::uint32_t number);
+    bool MoveBackToNumber();
+    void Expect(bool isRight, std::uint32_t warning);
+    void ReportCode(std::uint32_t code);
+
+    const bool m_isPDFA;
+    CStreamEndSearch m_streamEnds;
+};
+
+} // namespace PDF

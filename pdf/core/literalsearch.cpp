@@ -1,0 +1,81 @@
+#include "pdf/core/literalsearch.h"
+
+#include <algorithm>
+
+namespace PDF {
+namespace {
+
+constexpr std::size_t kBlock = 65536;
+constexpr std::int64_t kLookBack = 64; // callers look at what stands before a keyword
+constexpr std::size_t kMostRanges = 4096;
+
+} // namespace
+
+std::string_view CFileWindow::View(std::int64_t position, std::size_t needed) {
+    const auto end = [&] { return m_start + static_cast<std::int64_t>(m_filled); };
+    if (position < m_start || position + static_cast<std::int64_t>(needed) > end()) {
+        m_start = std::max<std::int64_t>(position - kLookBack, 0);
+        m_buffer.resize(std::max(m_buffer.size(), std::max(kBlock, needed + kLookBack)));
+        m_filled = m_input->SetPos(m_start) ? m_input->ReadAll(m_buffer.data(), m_buffer.size()) : 0;
+    }
+    if (position >= end()) return {};
+    const auto* bytes = reinterpret_cast<const char*>(m_buffer.data());
+    return std::string_view(bytes, m_filled).substr(static_cast<std::size_t>(position - m_start));
+}
+
+std::int64_t CLiteralSearch::Find(std::int64_t position) {
+    const auto next = m_searched.upper_bound(position);
+    if (next != m_searched.begin())
+        if (const std::int64_t found = std::prev(next)->second; found >= position) return found;
+    std::int64_t found = Search(position, next == m_searched.end() ? kNone : next->first);
+    if (found == kNone && next != m_searched.end()) {
+        found = next->second;
+        m_searched.erase(next);
+    }
+    if (m_searched.size() >= kMostRanges) m_searched.erase(m_searched.begin());
+    m_searched.emplace(position, found);
+    return found;
+}
+
+// Only for occurrences that begin in front of `to`.
+std::int64_t CLiteralSearch::Search(std::int64_t from, std::int64_t to) {
+    while (from < to) {
+        const std::string_view bytes = m_window->View(from, m_text.size());
+        if (bytes.size() < m_text.size()) break;
+        if (const std::size_t hit = bytes.find(m_text); hit != bytes.npos) {
+            const std::int64_t position = from + static_cast<std::int64_t>(hit);
+            return position < to ? position : kNone;
+        }
+        from += static_cast<std::int64_t>(bytes.size() - m_text.size() + 1);
+    }
+    return kNone;
+}
+
+std::int64_t CStreamEndSearch::FindLength(std::int64_t start, std::int64_t declared) {
+    const std::int64_t left = std::max<std::int64_t>(m_window->GetLength() - start, 0);
+    const bool isSensible = declared >= 0 && declared <= left;
+    // What stands between the data and a near `endobj` is `endstream`, or was before it was damaged.
+    constexpr std::size_t near = 24;
+    if (isSensible &&
+        m_window->View(start + declared, near).substr(0, near).find("endobj") != std::string::npos)
+        return declared;
+
+    const std::int64_t end = m_endStreams.Find(start);
+    const std::int64_t endOfObject = m_endObjects.Find(start);
+    // Another stream that begins before the keyword owns it; ours has lost its own.
+    if (endOfObject < end && m_streams.Find(endOfObject) < end) return GetLengthUpTo(start, endOfObject);
+    if (end != CLiteralSearch::kNone) return GetLengthUpTo(start, end);
+    return isSensible ? declared : left;
+}
+
+// One end of line before the keyword is not part of the data. Encrypted data would be damaged by it.
+std::int64_t CStreamEndSearch::GetLengthUpTo(std::int64_t start, std::int64_t keyword) {
+    const std::int64_t length = keyword - start;
+    const std::int64_t tail = std::min<std::int64_t>(length, 2);
+    const std::string_view bytes =
+        m_window->View(keyword - tail, 2).substr(0, static_cast<std::size_t>(tail));
+    if (bytes.ends_with("\r\n")) return length - 2;
+    return bytes.ends_with('\n') || bytes.ends_with('\r') ? length - 1 : length;
+}
+
+} // namespace PDF

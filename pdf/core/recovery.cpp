@@ -1,0 +1,141 @@
+#include "pdf/core/recovery.h"
+
+#include "base/streams/memory.h"
+#include "pdf/core/scanner.h"
+
+#include <algorithm>
+#include <cctype>
+#include <charconv>
+#include <optional>
+
+namespace PDF {
+namespace {
+
+constexpr std::string_view kObject = "obj";
+constexpr std::string_view kStream = "stream";
+constexpr std::string_view kTrailer = "trailer";
+constexpr std::int64_t kLongestDictionary = 1 << 20;
+constexpr std::string_view kWhiteSpace("\0\t\n\f\r ", 6);
+
+// Takes a number off the end of the text, and the white space behind it.
+std::optional<std::uint32_t> TakeNumber(std::string_view& text) {
+    const std::size_t end = text.find_last_not_of(kWhiteSpace) + 1;
+    if (end == text.size()) return {};
+    text = text.substr(0, end);
+    const std::size_t begin = text.find_last_not_of("0123456789") + 1;
+    std::uint32_t value = 0;
+    const std::string_view digits = text.substr(begin);
+    if (std::from_chars(digits.data(), digits.data() + digits.size(), value).ec != std::errc()) return {};
+    text = text.substr(0, begin);
+    return value;
+}
+
+struct CStreamFacts {
+    std::int64_t length = -1; // only when it stands in the dictionary itself
+    std::string type;
+    std::int64_t dataOffset = 0;
+};
+
+// `text` begins with the dictionary of a stream; the keyword that ends it stands at `keyword`.
+CStreamFacts ReadStreamFacts(std::string_view text, std::size_t keyword) {
+    const auto memory = BSE::MakeObject<BSE::CMemoryStream>(
+        std::span(reinterpret_cast<const unsigned char*>(text.data()), text.size()));
+    CScanner scanner(BSE::MakeObject<BSE::CMemoryInputStream>(memory), nullptr, CVersion());
+    CStreamFacts facts;
+    int depth = 0;
+    while (scanner.GetToken() && scanner.GetTokenPosition() < static_cast<std::int64_t>(keyword)) {
+        const TTokenType type = scanner.GetType();
+        if (type == TTokenType::DictionaryBegin || type == TTokenType::ArrayBegin) ++depth;
+        if (type == TTokenType::DictionaryEnd || type == TTokenType::ArrayEnd) --depth;
+        if (type != TTokenType::Name || depth != 1) continue;
+        if (scanner.GetText() == "Type") {
+            scanner.GetToken();
+            if (scanner.GetType() == TTokenType::Name) facts.type = scanner.GetText();
+        } else if (scanner.GetText() == "Length") {
+            scanner.GetToken();
+            if (scanner.GetType() == TTokenType::Integer && !scanner.IsReferenceAhead())
+                facts.length = scanner.GetInteger();
+        }
+    }
+    scanner.SetPos(static_cast<std::int64_t>(keyword + kStream.size()));
+    facts.dataOffset = scanner.SkipStreamEOL();
+    return facts;
+}
+
+} // namespace
+
+CRecoveryScan::CRecoveryScan(const BSE::CByteStreamPtr& input, std::int64_t headerOffset)
+    : m_window(std::make_shared<CFileWindow>(input)), m_streamEnds(m_window), m_headerOffset(headerOffset) {}
+
+void CRecoveryScan::Run(CXRefTable& found) {
+    CLiteralSearch objects(m_window, kObject);
+    CLiteralSearch streams(m_window, kStream);
+    CLiteralSearch trailers(m_window, kTrailer);
+    std::int64_t position = 0;
+    bool isTrailerOpen = false;
+    while (true) {
+        const std::int64_t object = objects.Find(position);
+        const std::int64_t stream = streams.Find(position);
+        const std::int64_t trailer = trailers.Find(position);
+        const std::int64_t next = std::min({object, stream, trailer});
+        if (isTrailerOpen)
+            m_trailers.back().end = std::min(next, m_trailers.back().begin + kLongestDictionary);
+        isTrailerOpen = false;
+        if (next == CLiteralSearch::kNone) return;
+        if (next == object) {
+            position = object + static_cast<std::int64_t>(kObject.size());
+            EnterObject(object, found);
+        } else if (next == stream) {
+            position = SkipStream(stream);
+        } else {
+            position = trailer + static_cast<std::int64_t>(kTrailer.size());
+            m_trailers.push_back({position, position});
+            isTrailerOpen = true;
+        }
+    }
+}
+
+// "12 0 obj"; `endobj` ends the object instead.
+void CRecoveryScan::EnterObject(std::int64_t keyword, CXRefTable& found) {
+    constexpr std::int64_t longestHeader = 48;
+    const std::int64_t begin = std::max<std::int64_t>(keyword - longestHeader, 0);
+    const std::size_t length = static_cast<std::size_t>(keyword - begin);
+    const std::string_view text = m_window->View(begin, length + kObject.size() + 1);
+    std::string_view header = text.substr(0, length);
+    if (header.ends_with("end")) {
+        m_object.number = 0;
+        return;
+    }
+    const std::string_view behind = text.substr(length + kObject.size());
+    if (!behind.empty() && std::isalpha(static_cast<unsigned char>(behind[0]))) return;
+    const auto generation = TakeNumber(header);
+    const auto number = generation ? TakeNumber(header) : std::nullopt;
+    if (!number || *number == 0 || *number > CXRefTable::kLargestNumber) return;
+    const std::int64_t position = begin + static_cast<std::int64_t>(header.size()) - m_headerOffset;
+    if (position < 0) return;
+    m_object = {*number, position};
+    m_objectValue = keyword + static_cast<std::int64_t>(kObject.size());
+    found.SetEntry(*number, *generation, position);
+}
+
+// From the keyword to the end of the data; behind the keyword when it begins no stream.
+std::int64_t CRecoveryScan::SkipStream(std::int64_t keyword) {
+    const std::int64_t behind = keyword + static_cast<std::int64_t>(kStream.size());
+    const std::int64_t length = keyword - m_objectValue;
+    if (m_object.number == 0 || length > kLongestDictionary) return behind;
+    constexpr std::size_t lineEnd = 16;
+    const auto size = static_cast<std::size_t>(length);
+    const std::string text(m_window->View(m_objectValue, size + kStream.size() + lineEnd)
+                               .substr(0, size + kStream.size() + lineEnd));
+    const std::size_t last = std::string_view(text).substr(0, size).find_last_not_of(kWhiteSpace);
+    if (last == std::string::npos || text[last] != '>') return behind;
+
+    const CStreamFacts facts = ReadStreamFacts(text, size);
+    if (facts.type == "XRef") m_trailers.push_back({m_objectValue, keyword});
+    if (facts.type == "ObjStm") m_objectStreams.push_back(m_object);
+    const std::int64_t data = m_objectValue + facts.dataOffset;
+    m_object.number = 0;
+    return data + m_streamEnds.FindLength(data, facts.length);
+}
+
+} // namespace PDF

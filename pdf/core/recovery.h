@@ -1,0 +1,47 @@
+// Finds the objects of a file that lost its cross-reference table.
+#pragma once
+
+#include "pdf/core/literalsearch.h"
+#include "pdf/core/xref.h"
+
+#include <vector>
+
+namespace PDF {
+
+// Reads a whole file once, looking only for the keywords that objects, streams and trailers begin with. The
+// data of streams are skipped: what looks like an object there is none. Where a number occurs more than once,
+// the last one holds.
+//
+// Positions of objects count from the header, those of ranges from the start of the input.
+class CRecoveryScan {
+public:
+    struct Range {
+        std::int64_t begin = 0;
+        std::int64_t end = 0;
+    };
+    struct Place {
+        std::uint32_t number = 0;
+        std::int64_t position = 0;
+    };
+
+    CRecoveryScan(const BSE::CByteStreamPtr& input, std::int64_t headerOffset);
+
+    void Run(CXRefTable& found);
+    // What may be trailer dictionaries, those of cross-reference streams included, in the order of the file.
+    [[nodiscard]] const std::vector<Range>& GetTrailers() const { return m_trailers; }
+    [[nodiscard]] const std::vector<Place>& GetObjectStreams() const { return m_objectStreams; }
+
+private:
+    void EnterObject(std::int64_t keyword, CXRefTable& found);
+    [[nodiscard]] std::int64_t SkipStream(std::int64_t keyword);
+
+    std::shared_ptr<CFileWindow> m_window;
+    CStreamEndSearch m_streamEnds;
+    std::int64_t m_headerOffset;
+    Place m_object;                 // the one that the scan is in; number 0 when it is in none
+    std::int64_t m_objectValue = 0; // where its value begins
+    std::vector<Range> m_trailers;
+    std::vector<Place> m_objectStreams;
+};
+
+} // namespace PDF
