@@ -85,9 +85,12 @@ struct Picture {
 };
 
 Bytes ReadFile(const std::string& name) {
-    std::ifstream in(name, std::ios::binary);
+    std::ifstream in(name, std::ios::binary | std::ios::ate);
     if (!in) throw std::runtime_error("can't read " + name);
-    return Bytes(std::istreambuf_iterator<char>(in), {});
+    Bytes bytes(static_cast<std::size_t>(in.tellg()));
+    in.seekg(0);
+    in.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+    return bytes;
 }
 
 void WriteFile(const std::string& name, const Bytes& bytes) {
@@ -145,10 +148,11 @@ Picture ReadPicture(const std::string& name) {
     picture.planes.assign(channels, {width, height, DepthOf(maximum), false, {}});
     for (Plane& plane : picture.planes) plane.values.reserve(std::size_t{width} * height);
     const auto next = [&] { return position < bytes.size() ? bytes[position++] : uint8_t{0}; };
+    const bool packed = kind == "P4";
     for (uint32_t y = 0; y < height; ++y)
         for (uint32_t x = 0; x < width; ++x)
             for (Plane& plane : picture.planes) {
-                if (kind == "P4") {
+                if (packed) {
                     if (x % 8 == 0) ++position;
                     plane.values.push_back(~bytes.at(position - 1) >> (7 - x % 8) & 1);
                 } else {
@@ -175,21 +179,22 @@ void WritePicture(const std::string& name, const Picture& picture) {
                << "\nENDHDR\n";
     const std::string text = header.str();
     Bytes bytes(text.begin(), text.end());
-    bytes.reserve(bytes.size() + std::size_t{first.width} * first.height * channels * SampleBytes(depth));
+    const std::size_t sampleBytes = SampleBytes(depth), pixelBytes = channels * sampleBytes;
+    bytes.resize(text.size() + std::size_t{first.width} * first.height * pixelBytes);
     for (uint64_t y = 0; y < first.height; ++y)
-        for (uint64_t x = 0; x < first.width; ++x)
-            for (const Plane& plane : picture.planes) {
-                const bool sameSize = plane.width == first.width && plane.height == first.height;
-                const uint64_t index =
-                    sameSize ? y * first.width + x
-                             : y * plane.height / first.height * plane.width + x * plane.width / first.width;
-                uint32_t value = index < plane.values.size() ? plane.values[index] : 0;
+        for (std::size_t c = 0; c < channels; ++c) {
+            const Plane& plane = picture.planes[c];
+            const uint32_t* row = plane.values.data() + y * plane.height / first.height * plane.width;
+            uint8_t* to = bytes.data() + text.size() + y * first.width * pixelBytes + c * sampleBytes;
+            for (uint64_t x = 0; x < first.width; ++x, to += pixelBytes) {
+                uint32_t value = row[plane.width == first.width ? x : x * plane.width / first.width];
                 if (plane.depth != depth)
                     value =
                         static_cast<uint32_t>(uint64_t{value} * maximum / ((uint64_t{1} << plane.depth) - 1));
-                if (depth > 8) bytes.push_back(static_cast<uint8_t>(value >> 8));
-                bytes.push_back(static_cast<uint8_t>(value));
+                if (sampleBytes > 1) to[0] = static_cast<uint8_t>(value >> 8);
+                to[sampleBytes - 1] = static_cast<uint8_t>(value);
             }
+        }
     WriteFile(name, bytes);
 }
 
