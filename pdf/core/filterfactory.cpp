@@ -6,6 +6,7 @@
 #include "base/filters/predictor.h"
 #include "base/filters/runlength.h"
 #include "base/trace.h"
+#include "pdf/core/imagefilters.h"
 
 #include <algorithm>
 
@@ -80,19 +81,27 @@ BSE::CByteStreamPtr CreateDecodeFilter(BSE::CByteStreamPtr source, std::string_v
         return UndoPredictor(BSE::MakeObject<BSE::CLZWDecodeFilter>(std::move(source), &lzw, context),
                              parameters);
     }
+    case Filter::Fax:
+        return CreateFaxDecodeFilter(std::move(source), holder, parameters);
+    case Filter::Dct:
+        return CreateDCTDecodeFilter(std::move(source), holder, parameters);
+    case Filter::Jbig2:
+        return CreateJBIG2DecodeFilter(std::move(source), holder, parameters);
+    case Filter::Jpx:
+        return CreateJPXDecodeFilter(std::move(source), holder);
     case Filter::Crypt:
         return ApplyCryptFilter(std::move(source), parameters);
-    default:
-        return {};
+    case Filter::None:
+        break;
     }
+    return {};
 }
 
 BSE::CByteStreamPtr CreateEncodeFilter(BSE::CByteStreamPtr target, std::string_view name,
                                        const CObjectPtr& holder, CObjectPtr& parameters) {
     if (!target.IsValid()) return {};
     BSE::IErrorContext* context = holder ? holder->GetErrorContext() : nullptr;
-    const Filter filter = FindFilter(name);
-    switch (filter) {
+    switch (FindFilter(name)) {
     case Filter::AsciiHex:
         parameters.Reset();
         return BSE::MakeObject<BSE::CASCIIHexEncodeFilter>(std::move(target));
@@ -108,9 +117,20 @@ BSE::CByteStreamPtr CreateEncodeFilter(BSE::CByteStreamPtr target, std::string_v
     case Filter::Lzw:
         parameters.Reset();
         return BSE::MakeObject<BSE::CLZWEncodeFilter>(std::move(target));
-    default:
-        return {};
+    case Filter::Jbig2:
+        parameters.Reset();
+        return CreateJBIG2EncodeFilter(std::move(target), holder);
+    case Filter::Fax:
+        return CreateFaxEncodeFilter(std::move(target), holder, parameters);
+    case Filter::Dct:
+        return CreateDCTEncodeFilter(std::move(target), holder, parameters);
+    case Filter::Jpx:
+        return CreateJPXEncodeFilter(std::move(target), holder, parameters);
+    case Filter::Crypt:
+    case Filter::None:
+        break;
     }
+    return {};
 }
 
 bool IsAbbreviatedFilterName(std::string_view name) {

@@ -1,0 +1,258 @@
+#include "pdf/core/imagefilters.h"
+
+#include "base/errorcodes.h"
+#include "base/filters/dct.h"
+#include "base/filters/fax.h"
+#include "base/filters/jbig2.h"
+#include "base/filters/jpx.h"
+#include "base/streams/memory.h"
+#include "base/trace.h"
+#include "pdf/core/file.h"
+#include "pdf/core/imageinfo.h"
+
+#include <algorithm>
+
+namespace PDF {
+namespace {
+
+BSE::IErrorContext* GetContext(const CObjectPtr& holder) {
+    return holder ? holder->GetErrorContext() : nullptr;
+}
+
+// The numbers of a dictionary may be anything; what can't be a size counts as missing.
+std::uint32_t ToSize(std::int32_t value) {
+    return static_cast<std::uint32_t>(std::max(value, 0));
+}
+
+BSE::CCCITTFaxParameters ReadFaxParameters(const CObjectPtr& parameters) {
+    BSE::CCCITTFaxParameters fax;
+    fax.K = parameters["K"].GetInteger(fax.K);
+    fax.Columns = parameters["Columns"].GetInteger(fax.Columns);
+    fax.Rows = parameters["Rows"].GetInteger(fax.Rows);
+    fax.DamagedRowsBeforeError = parameters["DamagedRowsBeforeError"].GetInteger();
+    fax.BlackIs1 = parameters["BlackIs1"].GetBoolean(fax.BlackIs1);
+    fax.EncodedByteAlign = parameters["EncodedByteAlign"].GetBoolean(fax.EncodedByteAlign);
+    fax.EndOfLine = parameters["EndOfLine"].GetBoolean(fax.EndOfLine);
+    fax.EndOfBlock = parameters["EndOfBlock"].GetBoolean(fax.EndOfBlock);
+    return fax;
+}
+
+bool IsImageFilter(const CObjectPtr& filter) {
+    return filter.IsName("JBIG2Decode") || filter.IsName("JPXDecode") || filter.IsName("DCTDecode");
+}
+
+bool HasImageFilter(const CObjectPtr& stream) {
+    const CObjectPtr filter = stream["Filter"];
+    for (int i = 0; filter.IsArray() && i < filter.GetSize(); ++i)
+        if (IsImageFilter(filter[i])) return true;
+    return IsImageFilter(filter);
+}
+
+// The image is decoded without such globals, and may well be complete: a host that only records the last code
+// isn't told.
+void ReportGlobals(BSE::IErrorContext* context) {
+    const BSE::CErrorHandler* handler = BSE::GetErrorHandler(context);
+    if (!handler || handler->GetReportLevel() > BSE::ReportLevel::Errors) return;
+    auto error = std::make_unique<BSE::CError>(PDF_E_VALPROHIB);
+    error->GetProperties().SetText("key", u"Filter");
+    error->GetProperties().SetText("val", u"/JBIG2Decode, /JPXDecode, or /DCTDecode");
+    BSE::ReportError(context, std::move(error));
+}
+
+// What PDF/A-2 and PDF/A-3 demand of JPEG 2000 data (ISO 19005-2, 6.2.8.3).
+void CheckJPXConformance(const BSE::CJPXParameters& jpx, bool hasColorSpace, BSE::IErrorContext* context) {
+    const std::uint32_t channels = jpx.PaletteEntries > 0 ? jpx.PaletteChannels : jpx.ColorChannels;
+    if (channels != 1 && channels != 3 && channels != 4) {
+        auto error = std::make_unique<BSE::CError>(PDF_W_JPXNUMCHAN);
+        error->GetProperties().SetInt("n", static_cast<std::int32_t>(channels));
+        BSE::ReportError(context, std::move(error));
+    }
+    const std::pair<BSE::JPXCheck, std::uint32_t> warnings[] = {
+        {BSE::kJPXBestColorSpecification, PDF_W_JPXCOLRAPPROX},
+        {BSE::kJPXColorMethod, PDF_W_JPXCOLRMETH},
+        {BSE::kJPXEqualDepths, PDF_W_JPXCLRBD},
+        {BSE::kJPXValidDepths, PDF_W_JPXBITDEPTH},
+        {BSE::kJPXNoCIEJab, PDF_W_JPXCIEJAB},
+    };
+    for (const auto& [check, warning] : warnings) {
+        const bool isOverruled = check == BSE::kJPXNoCIEJab && hasColorSpace;
+        if (!(jpx.Checks & check) && !isOverruled) BSE::ReportError(context, warning);
+    }
+}
+
+void CheckJPX(const BSE::CJPXParameters& jpx, const CObjectPtr& holder, bool hasColorSpace) {
+    BSE::IErrorContext* context = GetContext(holder);
+    CFile* file = holder ? holder->GetFile() : nullptr;
+    const std::uint32_t part = file ? file->GetVersion().GetPart() : 0;
+    const bool hasBadOpacity = !(jpx.Checks & BSE::kJPXOpacity) && holder["SMaskInData"].GetInteger() != 0;
+    if (part == 2 || part == 3) {
+        CheckJPXConformance(jpx, hasColorSpace, context);
+        if (hasBadOpacity) BSE::ReportError(context, PDF_E_JPXOPACITY);
+    } else if (hasBadOpacity || !(jpx.Checks & BSE::kJPXEqualDepths) ||
+               !(jpx.Checks & BSE::kJPXValidDepths)) {
+        BSE::ReportError(context, PDF_E_JPXINVALID);
+    }
+    if (jpx.Checks & BSE::kJPXDamaged) BSE::ReportError(context, PDF_E_JPXINVALID);
+    if (jpx.Checks & BSE::kJPXUnspecifiedChannel) BSE::ReportError(context, PDF_W_JPXINVALID);
+}
+
+// Empty when the data have a colour space of their own kind, or not the channels for the one they name.
+CObjectPtr MakeColorSpace(const BSE::CJPXParameters& jpx) {
+    const auto [name, components] = [&]() -> std::pair<const char*, std::uint32_t> {
+        switch (jpx.ColorSpace) {
+        case BSE::JPXColorSpace::Gray:
+            return {"DeviceGray", 1};
+        case BSE::JPXColorSpace::RGB:
+            return {"DeviceRGB", 3};
+        case BSE::JPXColorSpace::CMYK:
+            return {"DeviceCMYK", 4};
+        default:
+            return {nullptr, 0};
+        }
+    }();
+    if (!name || components != (jpx.PaletteEntries > 0 ? jpx.PaletteChannels : jpx.ColorChannels)) return {};
+    const CObjectPtr base = Make<CNameObject>(name);
+    if (jpx.PaletteEntries == 0) return base;
+    const CObjectPtr indexed = Make<CArrayObject>();
+    indexed->Add(Make<CNameObject>("Indexed"));
+    indexed->Add(base);
+    indexed->Add(Make<CIntegerObject>(std::int64_t{jpx.PaletteEntries} - 1));
+    indexed->Add(Make<CStringObject>(
+        std::string_view(reinterpret_cast<const char*>(jpx.Palette.data()), jpx.Palette.size())));
+    return indexed;
+}
+
+BSE::JPXColorSpace GetJPXColorSpace(std::string_view family, int components) {
+    if (components == 3) return BSE::JPXColorSpace::RGB;
+    if (components == 4) return BSE::JPXColorSpace::CMYK;
+    if (components != 1)
+        BSE::Trace(BSE::TraceSeverity::Error, "PDF Filter",
+                   "Unsupported color space for JXP filter: Type=%s, nComponents=%d.", family, components);
+    return BSE::JPXColorSpace::Gray;
+}
+
+void DescribeColors(const CColorSpaceInfo& colorSpace, BSE::CJPXParameters& jpx) {
+    if (colorSpace.family == "Lab") {
+        jpx.ColorSpace = BSE::JPXColorSpace::Lab;
+        const CObjectPtr range = colorSpace.parameters["Range"];
+        for (int i = 0; i < 4; ++i) jpx.LabRange[i + 2] = range[i].GetInteger(i % 2 == 0 ? -100 : 100);
+    } else if (colorSpace.family == "Indexed") {
+        jpx.ColorSpace = GetJPXColorSpace(colorSpace.baseFamily, colorSpace.baseComponents);
+        jpx.PaletteEntries = static_cast<std::uint32_t>(colorSpace.paletteSize);
+        jpx.PaletteChannels = static_cast<std::uint32_t>(colorSpace.baseComponents);
+        jpx.Palette.assign(colorSpace.palette.begin(), colorSpace.palette.end());
+    } else {
+        jpx.ColorSpace = GetJPXColorSpace(colorSpace.family, colorSpace.components);
+    }
+}
+
+} // namespace
+
+BSE::CByteStreamPtr CreateFaxDecodeFilter(BSE::CByteStreamPtr source, const CObjectPtr& holder,
+                                          const CObjectPtr& parameters) {
+    BSE::CCCITTFaxParameters fax = ReadFaxParameters(parameters);
+    if (fax.Rows == 0 && !fax.EndOfBlock) fax.Rows = CImageInfo(holder).GetHeight();
+    return BSE::MakeObject<BSE::CCCITTFaxDecodeFilter>(std::move(source), &fax, GetContext(holder));
+}
+
+BSE::CByteStreamPtr CreateDCTDecodeFilter(BSE::CByteStreamPtr source, const CObjectPtr& holder,
+                                          const CObjectPtr& parameters) {
+    const CImageInfo image(holder);
+    BSE::CDCTParameters dct;
+    if (parameters) {
+        dct.ColorTransform = parameters["ColorTransform"].GetInteger(dct.ColorTransform);
+    } else {
+        const int components = ReadColorSpace(image.Get("ColorSpace", "CS")).components;
+        dct.ColorTransform = components == 3 || components == 0 ? 1 : 0;
+    }
+    dct.Width = ToSize(image.GetWidth());
+    dct.Height = ToSize(image.GetHeight());
+    return BSE::MakeObject<BSE::CDCTDecodeFilter>(std::move(source), &dct, GetContext(holder));
+}
+
+BSE::CByteStreamPtr CreateJBIG2DecodeFilter(BSE::CByteStreamPtr source, const CObjectPtr& holder,
+                                            const CObjectPtr& parameters) {
+    BSE::CJBIG2Parameters jbig2;
+    const CObjectPtr globals = parameters["JBIG2Globals"];
+    if (globals.IsStream() && HasImageFilter(globals)) {
+        ReportGlobals(GetContext(holder));
+    } else if (globals.IsStream()) {
+        if (const BSE::CByteStreamPtr data = globals.GetDecodedStream(); data.IsValid()) {
+            const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
+            memory->CopyFrom(data.Get(), BSE::kToEnd);
+            jbig2.Globals = memory;
+            jbig2.GlobalsLength = static_cast<std::uint64_t>(memory->GetLength());
+        }
+    }
+    return BSE::MakeObject<BSE::CJBIG2DecodeFilter>(std::move(source), &jbig2, GetContext(holder));
+}
+
+BSE::CByteStreamPtr CreateJPXDecodeFilter(BSE::CByteStreamPtr source, const CObjectPtr& holder) {
+    BSE::CJPXParameters jpx;
+    jpx.Checks = BSE::kJPXAllChecks;
+    const auto filter = BSE::MakeObject<BSE::CJPXDecodeFilter>(std::move(source), &jpx, GetContext(holder));
+    if (!filter->IsValid()) return {};
+
+    const CImageInfo image(holder);
+    const bool hasColorSpace = image.Get("ColorSpace", "CS") != nullptr;
+    CheckJPX(jpx, holder, hasColorSpace);
+    // The dictionary itself: an object that is only read must not count as changed.
+    const CObjectPtr dictionary = holder.IsIndirect() ? holder.GetValueObject() : holder;
+    if (!dictionary) return filter;
+    if (!hasColorSpace)
+        if (const CObjectPtr colorSpace = MakeColorSpace(jpx)) dictionary->AddEntry("ColorSpace", colorSpace);
+    if (!image.Get("BitsPerComponent", "BPC") && jpx.BitsPerComponent != 0)
+        dictionary->AddEntry("BitsPerComponent", Make<CIntegerObject>(jpx.BitsPerComponent));
+    return filter;
+}
+
+BSE::CByteStreamPtr CreateFaxEncodeFilter(BSE::CByteStreamPtr target, const CObjectPtr& holder,
+                                          const CObjectPtr& parameters) {
+    BSE::CCCITTFaxParameters fax = ReadFaxParameters(parameters);
+    if (fax.Rows == 0) fax.Rows = CImageInfo(holder).GetHeight();
+    return BSE::MakeObject<BSE::CCCITTFaxEncodeFilter>(std::move(target), fax, GetContext(holder));
+}
+
+BSE::CByteStreamPtr CreateDCTEncodeFilter(BSE::CByteStreamPtr target, const CObjectPtr& holder,
+                                          const CObjectPtr& parameters) {
+    const CImageInfo image(holder);
+    const int components = image.GetColorSpace().components;
+    if (image.GetBitsPerComponent() > 8 || components == 0) return {};
+    BSE::CDCTParameters dct;
+    dct.Width = ToSize(image.GetWidth());
+    dct.Height = ToSize(image.GetHeight());
+    dct.Components = static_cast<std::uint32_t>(components);
+    dct.Quality = ToSize(parameters["Quality"].GetInteger(75));
+    if (components == 1) dct.ColorSpace = BSE::DCTColorSpace::Gray;
+    if (components == 4) dct.ColorSpace = BSE::DCTColorSpace::CMYK;
+    if (components == 3) {
+        dct.ColorSpace = BSE::DCTColorSpace::RGB;
+        dct.ColorTransform = 1;
+    }
+    return BSE::MakeObject<BSE::CDCTEncodeFilter>(std::move(target), dct, GetContext(holder));
+}
+
+BSE::CByteStreamPtr CreateJBIG2EncodeFilter(BSE::CByteStreamPtr target, const CObjectPtr& holder) {
+    const CImageInfo image(holder);
+    BSE::CJBIG2Parameters jbig2;
+    jbig2.Width = ToSize(image.GetWidth());
+    jbig2.Height = ToSize(image.GetHeight());
+    jbig2.XResolution = jbig2.YResolution = 72; // the unit of PDF: the page decides on the real one
+    return BSE::MakeObject<BSE::CJBIG2EncodeFilter>(std::move(target), jbig2, GetContext(holder));
+}
+
+BSE::CByteStreamPtr CreateJPXEncodeFilter(BSE::CByteStreamPtr target, const CObjectPtr& holder,
+                                          const CObjectPtr& parameters) {
+    const CImageInfo image(holder);
+    const CColorSpaceInfo colorSpace = image.GetColorSpace();
+    BSE::CJPXParameters jpx;
+    jpx.Width = ToSize(image.GetWidth());
+    jpx.Height = ToSize(image.GetHeight());
+    jpx.BitsPerComponent = ToSize(image.GetBitsPerComponent());
+    jpx.Components = static_cast<std::uint32_t>(colorSpace.components);
+    jpx.Quality = ToSize(parameters["Quality"].GetInteger(100));
+    DescribeColors(colorSpace, jpx);
+    return BSE::MakeObject<BSE::CJPXEncodeFilter>(std::move(target), std::move(jpx), GetContext(holder));
+}
+
+} // namespace PDF
