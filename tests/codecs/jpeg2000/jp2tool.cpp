@@ -184,6 +184,7 @@ void WritePicture(const std::string& name, const Picture& picture) {
     for (uint64_t y = 0; y < first.height; ++y)
         for (std::size_t c = 0; c < channels; ++c) {
             const Plane& plane = picture.planes[c];
+            if (plane.values.empty()) continue;
             const uint32_t* row = plane.values.data() + y * plane.height / first.height * plane.width;
             uint8_t* to = bytes.data() + text.size() + y * first.width * pixelBytes + c * sampleBytes;
             for (uint64_t x = 0; x < first.width; ++x, to += pixelBytes) {
