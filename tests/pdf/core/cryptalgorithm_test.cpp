@@ -1,7 +1,7 @@
 #include "pdf/core/cryptalgorithm.h"
 
 #include "base/streams/memory.h"
-#include "memoryfile.h"
+#include "tests/pdf/core/memoryfile.h"
 
 #include <gtest/gtest.h>
 #include <openssl/evp.h>

@@ -1,0 +1,264 @@
+// Encryption between this library and other programs, both ways.
+#include "pdf/core/standardsecurityhandler.h"
+
+#include "base/errorcodes.h"
+#include "base/streams/filestream.h"
+#include "base/trace.h"
+#include "base/unicode.h"
+#include "pdf/core/traverser.h"
+#include "tests/pdf/core/memoryfile.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+using namespace PDF;
+
+namespace {
+
+constexpr std::string_view kMetadata = "<?xpacket begin='' id='x'?><x:xmpmeta/><?xpacket end='w'?>";
+constexpr std::string_view kContent = "BT /F1 20 Tf 20 50 Td (Judged text) Tj ET";
+
+std::string SpellStream(std::string_view entries, std::string_view data) {
+    return "<<" + std::string(entries) + "/Length " + std::to_string(data.size()) + ">>\nstream\n" +
+           std::string(data) + "\nendstream";
+}
+
+std::string SpellPlainFile() {
+    return SpellFile({"<</Type/Catalog/Pages 2 0 R/Metadata 5 0 R/Title(Secret title)>>",
+                      "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                      "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Resources<</Font<</F1 "
+                      "6 0 R>>>>>>",
+                      SpellStream("", kContent), SpellStream("/Type/Metadata/Subtype/XML", kMetadata),
+                      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"});
+}
+
+class CSilentHandler final : public BSE::CErrorHandler {
+    void Handle(BSE::CErrorPtr) override {}
+};
+
+// A folder of this test's own, gone with it.
+class CFolder {
+public:
+    CFolder() {
+        std::string pattern = testing::TempDir() + "cryptXXXXXX";
+        m_path = mkdtemp(pattern.data());
+    }
+    ~CFolder() { std::filesystem::remove_all(m_path); }
+    [[nodiscard]] std::string operator/(const std::string& name) const { return m_path + '/' + name; }
+
+private:
+    std::string m_path;
+};
+
+void WriteFile(const std::string& path, std::string_view text) {
+    std::ofstream(path, std::ios::binary) << text;
+}
+
+std::string ReadFile(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return std::string(std::istreambuf_iterator<char>(file), {});
+}
+
+// 3 is qpdf's word for a warning; a weak cipher is worth one.
+int Execute(const std::string& command) {
+    const int status = std::system((command + " >/dev/null 2>&1").c_str());
+    return WEXITSTATUS(status);
+}
+
+CTextString MakeText(std::string_view utf8) {
+    return CTextString(BSE::ToUtf16(utf8));
+}
+
+// What a password gets to see of the file.
+std::string Describe(const std::string& path, std::string_view password) {
+    CFile file;
+    if (!file.Open(MakeMemory(ReadFile(path)))) return "no file";
+    if (!file.Authenticate(MakeText(password))) return "refused";
+    const CObjectPtr root = file.GetRoot();
+    return std::string(root["Title"].GetString().GetBytes()) + '|' +
+           ReadText(root["Pages"]["Kids"][0]["Contents"].GetDecodedStream()) + '|' +
+           ReadText(root["Metadata"].GetDecodedStream());
+}
+
+const std::string kDescription = "Secret title|" + std::string(kContent) + '|' + std::string(kMetadata);
+
+CMemory MakeEncryptedFile(const CTextString& user, const CTextString& owner, int bits, const char* filter) {
+    CFile source;
+    source.Open(MakeMemory(SpellPlainFile()));
+    const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
+    CFile target;
+    target.Create(memory);
+    EXPECT_TRUE(target.SetEncryption(
+        std::make_unique<CStandardSecurityHandler>(target, user, owner, -4, bits, filter, filter)));
+    CObjectCopier copier(source, target);
+    target.SetRoot(copier.Copy(source.GetRoot()));
+    EXPECT_TRUE(target.Close());
+    return memory;
+}
+
+} // namespace
+
+TEST(Encryption, OpensFilesOfQpdf) {
+    struct Case {
+        const char* options;
+        const char* user;
+        const char* owner;
+    };
+    const Case cases[] = {
+        {"40", "user", "owner"},
+        {"128 --use-aes=n", "user", "owner"},
+        {"128 --use-aes=n --force-V4", "user", "owner"},
+        {"128 --use-aes=y", "user", "owner"},
+        {"256 --force-R5", "user", "owner"},
+        {"256", "user", "owner"},
+        {"256", "p\xC3\xA4ss\xE2\x82\xAC", "\xE4\xB8\xAD\xE6\x96\x87"},
+        {"128 --use-aes=y", "p\xC3\xA4ss", ""},
+        {"128 --use-aes=y --cleartext-metadata", "user", "owner"},
+        {"256 --cleartext-metadata", "user", "owner"},
+    };
+    const CFolder folder;
+    WriteFile(folder / "plain.pdf", SpellPlainFile());
+    for (const Case& c : cases) {
+        const std::string path = folder / "encrypted.pdf";
+        ASSERT_EQ(Execute("qpdf --allow-weak-crypto --stream-data=preserve --encrypt '" +
+                          std::string(c.user) + "' '" + c.owner + "' " + c.options + " -- " +
+                          (folder / "plain.pdf") + ' ' + path),
+                  0)
+            << c.options;
+        EXPECT_EQ(Describe(path, c.user), kDescription) << c.options;
+        if (*c.owner) EXPECT_EQ(Describe(path, c.owner), kDescription) << c.options;
+        EXPECT_EQ(Describe(path, "third"), "refused") << c.options;
+        EXPECT_EQ(Describe(path, ""), "refused") << c.options;
+    }
+}
+
+TEST(Encryption, OtherProgramsOpenOurs) {
+    struct Case {
+        int bits;
+        const char* filter;
+        const char* user;
+        const char* owner;
+    };
+    const Case cases[] = {
+        {40, "", "user", "owner"},       {128, "", "user", "owner"},
+        {128, "AESV2", "user", "owner"}, {256, "AESV3", "user", "owner"},
+        {128, "AESV2", "user", ""},      {256, "AESV3", "p\xC3\xA4ss\xE2\x82\xAC", ""},
+    };
+    const CFolder folder;
+    const std::string path = folder / "ours.pdf";
+    for (const Case& c : cases) {
+        WriteFile(path, ReadText(MakeEncryptedFile(MakeText(c.user), MakeText(c.owner), c.bits, c.filter)));
+        EXPECT_EQ(ReadFile(path).find("Secret"), std::string::npos);
+        EXPECT_EQ(Describe(path, c.user), kDescription) << c.bits;
+        EXPECT_EQ(Describe(path, ""), "refused") << c.bits;
+        const std::string owner = *c.owner ? c.owner : c.user;
+        EXPECT_EQ(Execute("qpdf --check --password='" + std::string(c.user) + "' " + path), 0) << c.bits;
+        EXPECT_EQ(Execute("qpdf --check --password='" + owner + "' " + path), 0) << c.bits;
+        EXPECT_EQ(Execute("qpdf --check --password=third " + path), 2) << c.bits;
+        for (const std::string& option : {"-upw '" + std::string(c.user), "-opw '" + owner}) {
+            EXPECT_EQ(Execute("pdftotext " + option + "' " + path + ' ' + (folder / "text")), 0) << option;
+            EXPECT_TRUE(ReadFile(folder / "text").starts_with("Judged text")) << option;
+        }
+    }
+}
+
+TEST(Encryption, RefusesWhatWouldLockTheFileOrOpenItForAll) {
+    CFile target;
+    target.Create(BSE::MakeObject<BSE::CMemoryStream>());
+    struct Case {
+        const char16_t* password;
+        int bits;
+        const char* stringFilter;
+        const char* streamFilter;
+        bool isUsable;
+    };
+    const Case cases[] = {
+        {u"\u4E2D\u6587", 128, "AESV2", "AESV2", false}, // no place in PDFDocEncoding
+        {u"\u4E2D\u6587", 256, "AESV3", "AESV3", true},
+        {u"\u20AC", 128, "AESV2", "AESV2", true},
+        {u"a", 128, "AESV2", "", false},
+        {u"a", 128, "Foo", "Foo", false},
+        {u"a", 136, "", "", false},
+        {u"a", 0, "", "", false},
+    };
+    for (const Case& c : cases) {
+        const CStandardSecurityHandler handler(target, CTextString(c.password), {}, -4, c.bits,
+                                               c.stringFilter, c.streamFilter);
+        EXPECT_EQ(handler.HasKey(), c.isUsable) << c.bits << c.stringFilter;
+    }
+}
+
+TEST(Encryption, ChecksTheDictionary) {
+    const std::string value = "<" + std::string(96, '0') + ">";
+    const std::string values = "/O" + value + "/U" + value + "/P -4";
+    const std::string keys = "/OE" + value + "/UE" + value;
+    const std::string aes = "/CF<</A<</CFM/AESV2>>/B<</CFM/AESV3>>>>";
+    struct Case {
+        std::string entries;
+        std::uint32_t code;
+    };
+    const Case cases[] = {
+        {"/Filter/Standard/V 1/R 2" + values, PDF_E_PASSWORD},
+        {"/Filter/Standard/V 2/R 3/Length 128" + values, PDF_E_PASSWORD},
+        {"/Filter/Standard/V 2/R 3/Length 16" + values, PDF_E_PASSWORD},
+        {"/Filter/Standard/V 2/R 3/Length 256" + values, PDF_E_UNKSECHANDLER},
+        {"/Filter/Standard/V 2/R 3/Length -8" + values, PDF_E_UNKSECHANDLER},
+        {"/Filter/Standard/V 3/R 3" + values, PDF_E_UNKSECHANDLER},
+        {"/Filter/Standard/V 4/R 4/StmF/A/StrF/A" + aes + values, PDF_E_PASSWORD},
+        {"/Filter/Standard/V 4/R 4/StmF/A/StrF/Identity" + aes + values, PDF_E_UNKSECHANDLER},
+        {"/Filter/Standard/V 5/R 4/StmF/B/StrF/B" + aes + values, PDF_E_UNKSECHANDLER},
+        {"/Filter/Standard/V 5/R 6/StmF/B/StrF/B" + aes + values, PDF_E_UNKSECHANDLER},
+        {"/Filter/Standard/V 5/R 6/StmF/B/StrF/B" + aes + values + keys, PDF_E_PASSWORD},
+        {"/Filter/Standard/V 1/R 2/O()/U()/P -4", PDF_E_UNKSECHANDLER},
+        {"/Filter/Adobe.PubSec/SubFilter/adbe.pkcs7.s4", PDF_E_SECALGONIMP},
+        {"/Filter/Foo", PDF_E_UNKSECHANDLER},
+    };
+    for (const Case& c : cases) {
+        std::string text = SpellFile({"<</Type/Catalog>>"});
+        text.insert(text.find("/Root"), "/Encrypt<<" + c.entries + ">>/ID[(a)(a)]");
+        CSilentHandler errors;
+        CFile file(&errors);
+        file.Open(MakeMemory(text));
+        EXPECT_FALSE(file.Authenticate(CTextString("x"))) << c.entries;
+        EXPECT_EQ(errors.GetLastCode(), c.code) << c.entries;
+    }
+}
+
+// Metadata may lie plain in an encrypted file, told by a crypt filter of its own.
+TEST(Encryption, LeavesDataUnderIdentityAlone) {
+    const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
+    {
+        CFile file;
+        file.Create(memory);
+        ASSERT_TRUE(file.SetEncryption(std::make_unique<CStandardSecurityHandler>(
+            file, CTextString("u"), CTextString("o"), -4, 128, "AESV2", "AESV2")));
+        const CObjectPtr root = file.GetObject(0);
+        const CObjectPtr stream = file.GetObject(0);
+        root->AddEntry("Plain", stream);
+        stream->Encode(MakeMemory(kMetadata), {}, {});
+        stream->AddEntry("Filter", Make<CNameObject>("Crypt"));
+        file.SetRoot(root);
+        ASSERT_TRUE(file.Close());
+    }
+    EXPECT_NE(ReadText(memory).find(kMetadata), std::string::npos);
+    CFile file;
+    ASSERT_TRUE(file.Open(memory) && file.Authenticate(CTextString("u")));
+    EXPECT_EQ(ReadText(file.GetRoot()["Plain"].GetDecodedStream()), kMetadata);
+}
+
+TEST(Encryption, NeverReachesTheTrace) {
+    const CFolder folder;
+    BSE::CTracer::Get().SetOutput((folder / "trace").c_str());
+    WriteFile(folder / "ours.pdf",
+              ReadText(MakeEncryptedFile(CTextString("LetMeIn"), CTextString("Boss"), 256, "AESV3")));
+    EXPECT_EQ(Describe(folder / "ours.pdf", "LetMeIn"), kDescription);
+    EXPECT_EQ(Describe(folder / "ours.pdf", "Guess"), "refused");
+    BSE::CTracer::Get().SetOutput(static_cast<const char*>(nullptr));
+    const std::string trace = ReadFile(folder / "trace");
+    EXPECT_FALSE(trace.empty());
+    for (const char* word : {"LetMeIn", "Boss", "Guess", "Secret", "Judged"})
+        EXPECT_EQ(trace.find(word), std::string::npos) << word;
+}
