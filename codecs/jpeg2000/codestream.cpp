@@ -26,6 +26,8 @@ enum Marker : uint16_t {
 
 constexpr uint32_t maxTiles = 65535;
 constexpr uint32_t maxComponents = 16384;
+// Every change walks over all packets again, so many of them would take a damaged file forever.
+constexpr std::size_t maxProgressionChanges = 256;
 
 // Component numbers take one byte in small images.
 uint32_t IndexSize(std::size_t components) {
@@ -239,6 +241,7 @@ private:
             if (order > 4) return JP2_Invalid_Stream;
             change.order = static_cast<JP2_Progression>(order);
             auto& changes = m_headers.changes;
+            if (changes.size() == maxProgressionChanges) return JP2_Invalid_Stream;
             if (m_inTile)
                 changes.insert(changes.begin() + static_cast<std::ptrdiff_t>(m_headers.tileChanges++),
                                change);

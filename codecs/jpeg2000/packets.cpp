@@ -51,7 +51,7 @@ bool ReadPassCount(JP2_Bit_Reader& reader, uint32_t& passes) {
 }
 
 uint32_t ReadPacked(uint8_t* buffer, uint32_t offset, uint32_t size, void* context) {
-    const auto& bytes = *static_cast<const JP2_Vector<uint8_t>*>(context);
+    const auto& bytes = *static_cast<const std::span<const uint8_t>*>(context);
     if (offset >= bytes.size()) return 0;
     const uint32_t count = static_cast<uint32_t>(std::min<std::size_t>(size, bytes.size() - offset));
     std::memcpy(buffer, bytes.data() + offset, count);
@@ -73,10 +73,10 @@ JP2_Packet_Reader::JP2_Packet_Reader(std::pmr::memory_resource* memory, JP2_Stre
 }
 
 void JP2_Packet_Reader::Read_Tile_Part(uint32_t position, uint32_t end, const JP2_Coding_Headers& headers,
-                                       const JP2_Vector<uint8_t>& packedHeaders) {
+                                       std::span<const uint8_t> packedHeaders) {
     constexpr uint16_t endOfCodestream = 0xFFD9;
     const bool packed = !packedHeaders.empty();
-    JP2_Stream packedStream(m_memory, ReadPacked, const_cast<JP2_Vector<uint8_t>*>(&packedHeaders));
+    JP2_Stream packedStream(m_memory, ReadPacked, &packedHeaders);
     JP2_Bit_Reader reader(packed ? packedStream : m_stream);
 
     while (!m_finished && position < end && Advance(headers)) {

@@ -17,7 +17,7 @@ public:
     // with all progression changes and packed headers known so far. Damage ends the reading quietly: what was
     // read before counts.
     void Read_Tile_Part(uint32_t position, uint32_t end, const JP2_Coding_Headers& headers,
-                        const JP2_Vector<uint8_t>& packedHeaders);
+                        std::span<const uint8_t> packedHeaders);
 
     bool Read_Codeblock(uint32_t component, const JP2_Band& band, uint32_t column, uint32_t row,
                         JP2_Codeblock_Data& data);

@@ -14,7 +14,7 @@ constexpr std::size_t joinedWriteSize = 65536;
 } // namespace
 
 JP2_Stream::JP2_Stream(std::pmr::memory_resource* memory, JP2_Read_Callback read, void* context)
-    : m_memory(memory), m_read(read), m_context(context), m_blocks(memory), m_direct(memory) {}
+    : m_read(read), m_context(context), m_blocks(memory), m_direct(memory) {}
 
 uint32_t JP2_Stream::Read(uint32_t offset, std::span<uint8_t> buffer) {
     const uint32_t size = static_cast<uint32_t>(std::min<uint64_t>(buffer.size(), UINT32_MAX - offset));
@@ -142,18 +142,6 @@ int32_t JP2_Write_Sink::Write(std::span<const uint8_t> bytes, uint32_t offset) {
     m_pending.insert(m_pending.end(), bytes.begin(), bytes.end());
     m_extent = std::max(m_extent, offset + static_cast<uint32_t>(bytes.size()));
     return JP2_Success;
-}
-
-int32_t JP2_Write_Sink::Write_U16(uint16_t value, uint32_t offset) {
-    uint8_t bytes[2];
-    common::StoreBigEndian(bytes, value);
-    return Write(bytes, offset);
-}
-
-int32_t JP2_Write_Sink::Write_U32(uint32_t value, uint32_t offset) {
-    uint8_t bytes[4];
-    common::StoreBigEndian(bytes, value);
-    return Write(bytes, offset);
 }
 
 int32_t JP2_Write_Sink::Flush() {

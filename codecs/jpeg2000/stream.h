@@ -32,7 +32,6 @@ private:
     using Block = JP2_Vector<uint8_t>;
     Block& Load(uint32_t index);
 
-    std::pmr::memory_resource* m_memory;
     JP2_Read_Callback m_read;
     void* m_context;
     bool m_cached = true;
@@ -105,8 +104,6 @@ public:
 
     int32_t Write(std::span<const uint8_t> bytes, uint32_t offset);
     int32_t Append(std::span<const uint8_t> bytes) { return Write(bytes, m_extent); }
-    int32_t Write_U16(uint16_t value, uint32_t offset);
-    int32_t Write_U32(uint32_t value, uint32_t offset);
     int32_t Flush();
     // One past the highest byte written so far.
     uint32_t Extent() const { return m_extent; }

@@ -15,7 +15,6 @@ public:
     uint32_t Node(uint32_t level, uint32_t x, uint32_t y) const {
         return m_first[level] + (y >> level) * m_across[level] + (x >> level);
     }
-    uint32_t Across(uint32_t level) const { return m_across[level]; }
 
 private:
     uint32_t m_levels = 0;

@@ -49,7 +49,7 @@ uint32_t Read(uint8_t* buffer, uint32_t offset, uint32_t size, void* context) {
 // Touches every byte, so that the sanitizers see what is delivered.
 int32_t Take(const void* samples, uint16_t, uint32_t, uint32_t, uint32_t count, void* context) {
     static volatile uint8_t sink;
-    for (uint32_t i = 0; i < count; ++i) sink = static_cast<const uint8_t*>(samples)[i];
+    for (uint32_t i = 0; i < count; ++i) sink = sink ^ static_cast<const uint8_t*>(samples)[i];
     return (static_cast<Input*>(context)->samples += count) > maxSamples;
 }
 
