@@ -2,10 +2,12 @@
 // (ISO 32000-1, 7.4.6) and TIFF's compressions 2, 3 and 4.
 #pragma once
 
+#include "base/filters/faxbitreader.h"
 #include "base/filters/rows.h"
+#include "common/faxcodes.h"
 
 #include <cstdint>
-#include <vector>
+#include <memory>
 
 namespace BSE {
 
@@ -40,39 +42,30 @@ protected:
     bool DecodeRow(unsigned char* to) override;
 
 private:
-    enum class RowEnd { Complete, EndOfRow, EndOfData };
-
-    void Normalise();
     void StartImage();
     std::int32_t DetectColumns();
 
-    bool Fetch();
-    template <typename Table>
-    auto Look(const Table& table) -> const typename Table::value_type&;
-    std::uint32_t Peek(int count);
-    bool Drop(int count);
-    void AlignToByte();
-
     bool FindRow();
-    bool TakeEndOfLine();
-    void SkipEndOfBlock(int expected);
-    bool SkipToNextEndOfLine();
-    RowEnd DecodeOneDimensional();
-    RowEnd DecodeTwoDimensional();
-    RowEnd DecodeExtension();
-    RowEnd DecodeUncompressed(bool& isBlack);
-    std::int32_t DecodeRun(bool isBlack);
-    bool IsDamageReported();
+    bool IsNextRowOneDimensional();
+    void EndBlock();
+    void DecodeOneDimensional();
+    void DecodeTwoDimensional();
+    bool DecodeUncompressed();
+    void AddRun(std::int64_t length);
+    void ChangeColor(std::int32_t column);
+    [[nodiscard]] bool IsBlack() const { return m_changeCount % 2 == 1; } // behind the last change
+    void EndDamagedRun();
+    void EndDamagedRow();
     void WriteRow(unsigned char* to) const;
-    bool SetChange(std::int64_t position);
 
     CCCITTFaxParameters m_parameters;
-    std::uint64_t m_bits = 0; // from the top
-    int m_bitCount = 0;
-    bool m_mayReadAhead = false;
-    std::vector<std::int32_t> m_reference; // the columns where the colour changes, then the width, repeated
-    std::vector<std::int32_t> m_changes;   // of the present row
+    CFaxBitReader m_bits;
+    // The columns where the colour changes, the first one to black; then the width, several times.
+    std::unique_ptr<std::int32_t[]> m_reference;
+    std::unique_ptr<std::int32_t[]> m_changes; // the same of the present row
     std::size_t m_changeCount = 0;
+    std::int32_t m_column = -1; // up to which the present row is decoded; -1: nothing yet
+    int m_endsOfLine = 0;       // EOL codes met since the last row
     std::int64_t m_rowCount = 0;
     std::int64_t m_damagedRows = 0;
 };
@@ -90,18 +83,18 @@ protected:
 
 private:
     void Put(std::uint32_t code, int length);
+    void Put(common::FaxCode code) { Put(code.bits, code.length); }
     void PutRun(std::int32_t length, bool isBlack);
-    void PutEndOfLine(bool isNextOneDimensional);
     void Align();
     void FindChanges(const unsigned char* row);
     void EncodeOneDimensional();
     void EncodeTwoDimensional();
 
     CCCITTFaxParameters m_parameters;
-    std::uint64_t m_bits = 0;
+    std::uint64_t m_bits = 0; // the lowest m_bitCount ones wait for the rest of their byte
     int m_bitCount = 0;
-    std::vector<std::int32_t> m_reference; // as in the decoder
-    std::vector<std::int32_t> m_changes;
+    std::unique_ptr<std::int32_t[]> m_reference; // as in the decoder
+    std::unique_ptr<std::int32_t[]> m_changes;
     std::int64_t m_rowCount = 0;
 };
 

@@ -8,11 +8,7 @@
 
 namespace BSE {
 
-// Rows and images beyond these sizes are no images but damaged or hostile numbers.
-inline constexpr std::uint64_t kLargestRowSize = std::uint64_t{1} << 30;
-inline constexpr std::uint64_t kLargestImageSize = std::uint64_t{1} << 40;
-
-// Bytes of a packed row, or 0 when the numbers make no image.
+// Bytes of a packed row, or 0 when the numbers, which may come from a file, make no image.
 [[nodiscard]] std::uint64_t ComputeRowSize(std::int64_t width, std::int64_t components, std::int64_t bits);
 
 // As many whole rows as suit a transfer. A height of 0 isn't known.
@@ -29,7 +25,8 @@ public:
     std::uint64_t Read(unsigned char* to, std::uint64_t count) final;
 
 protected:
-    // Fills one row; false when there is none (any more).
+    // Fills one row; false when there is none. At the end of the data, but not after a failure, it also sets
+    // the end-of-data flag.
     virtual bool DecodeRow(unsigned char* to) = 0;
 
     std::uint64_t m_rowSize = 0;

@@ -4,34 +4,11 @@
 #include <array>
 #include <cstring>
 
-#include "codecs/jbig2/mmrcodes.h"
+#include "common/faxcodes.h"
 
 namespace jbig2 {
 
 namespace {
-
-struct RunEntry {
-    std::int16_t run = -1; // -1: no code word starts like this
-    std::uint8_t length = 0;
-};
-
-constexpr unsigned kRunBits = 13;
-
-constexpr std::array<RunEntry, 1 << kRunBits> MakeRunTable(const std::array<MMRCode, 104>& codes) {
-    std::array<RunEntry, 1 << kRunBits> table{};
-    for (unsigned i = 0; i < codes.size(); ++i) {
-        const int run = i < 64 ? static_cast<int>(i) : static_cast<int>(i - 63) * 64;
-        const unsigned spare = kRunBits - codes[i].length;
-        for (unsigned rest = 0; rest < 1u << spare; ++rest) {
-            table[unsigned{codes[i].bits} << spare | rest] = {static_cast<std::int16_t>(run),
-                                                              codes[i].length};
-        }
-    }
-    return table;
-}
-
-constexpr auto kWhiteTable = MakeRunTable(kWhiteRunCodes);
-constexpr auto kBlackTable = MakeRunTable(kBlackRunCodes);
 
 enum class Mode : std::uint8_t { None, Pass, Horizontal, Vertical, Extension };
 
@@ -131,10 +108,10 @@ void JB2_MMR_Decoder::Add_Change(std::uint32_t column) {
 }
 
 std::int64_t JB2_MMR_Decoder::Decode_Run(bool black) {
-    const auto& table = black ? kBlackTable : kWhiteTable;
+    const auto& table = black ? common::kBlackRuns : common::kWhiteRuns;
     std::int64_t run = 0;
     while (true) {
-        const RunEntry entry = table[m_bits.Peek(kRunBits)];
+        const common::FaxRun entry = table[m_bits.Peek(common::kFaxRunBits)];
         if (entry.run < 0 || run > m_width) return -1;
         m_bits.Skip(entry.length);
         run += entry.run;

@@ -3,16 +3,17 @@
 #include <array>
 
 #include "codecs/jbig2/linescan.h"
-#include "codecs/jbig2/mmrcodes.h"
+#include "common/faxcodes.h"
 
 namespace jbig2 {
 
 namespace {
 
-constexpr MMRCode kPass = "0001";
-constexpr MMRCode kHorizontal = "001";
+constexpr common::FaxCode kPass = "0001";
+constexpr common::FaxCode kHorizontal = "001";
 // By the distance of the change from the one above, from three to the left to three to the right.
-constexpr std::array<MMRCode, 7> kVertical{"0000010", "000010", "010", "1", "011", "000011", "0000011"};
+constexpr std::array<common::FaxCode, 7> kVertical{"0000010", "000010", "010",    "1",
+                                                   "011",     "000011", "0000011"};
 
 class Coder {
 public:
@@ -22,7 +23,7 @@ public:
     const JB2_Vector<std::uint8_t>& Finish();
 
 private:
-    void Put(MMRCode code);
+    void Put(common::FaxCode code);
     void Put_Run(std::uint32_t length, bool black);
 
     JB2_Vector<std::uint8_t> m_bytes;
@@ -61,7 +62,7 @@ const JB2_Vector<std::uint8_t>& Coder::Finish() {
     return m_bytes;
 }
 
-void Coder::Put(MMRCode code) {
+void Coder::Put(common::FaxCode code) {
     m_pending = m_pending << code.length | code.bits;
     for (m_pendingCount += code.length; m_pendingCount >= 8;) {
         m_pendingCount -= 8;
@@ -71,7 +72,7 @@ void Coder::Put(MMRCode code) {
 
 void Coder::Put_Run(std::uint32_t length, bool black) {
     constexpr std::uint32_t longest = 2560;
-    const std::array<MMRCode, 104>& codes = black ? kBlackRunCodes : kWhiteRunCodes;
+    const std::array<common::FaxCode, 104>& codes = black ? common::kBlackRunCodes : common::kWhiteRunCodes;
     for (; length >= longest + 64; length -= longest) Put(codes.back());
     if (length >= 64) Put(codes[63 + length / 64]);
     Put(codes[length % 64]);

@@ -9,6 +9,7 @@
 #include "base/filters/runlength.h"
 #include "base/filters/ycbcr.h"
 #include "base/streams/memory.h"
+#include "tests/base/filterdoubles.h"
 
 #include <cstdlib>
 #include <functional>
@@ -18,20 +19,10 @@
 namespace {
 
 using namespace BSE;
-using Bytes = std::vector<unsigned char>;
 
 Bytes FromText(std::string_view text) {
     return {text.begin(), text.end()};
 }
-
-class CRecorder final : public CErrorHandler {
-public:
-    CRecorder() { SetReportLevel(ReportLevel::Everything); }
-    std::vector<std::uint32_t> m_codes;
-
-protected:
-    void Handle(CErrorPtr error) override { m_codes.push_back(error->GetCode()); }
-};
 
 using MakeDecoder = std::function<CByteStreamPtr(CByteStreamPtr, IErrorContext*)>;
 using MakeEncoder = std::function<CByteStreamPtr(CByteStreamPtr)>;
@@ -155,32 +146,6 @@ TEST(ByteFilters, WhatWasWrittenComesBackAtEveryLengthAndReadSize) {
 TEST(ByteFilters, OtherProgramsAgree) {
     EXPECT_EQ(std::system("python3 " KALVEX_TEST_DIR "/judgefilters.py " KALVEX_BUILD_DIR "/filtertool"), 0);
 }
-
-// A source that can only be read byte by byte is one that goes on behind the coded data, as around the inline
-// images of a page: nothing of what follows may be taken.
-class CStrictSource final : public IByteStream {
-public:
-    explicit CStrictSource(Bytes data) : m_data(std::move(data)) {}
-    bool IsValid() const override { return true; }
-    std::int64_t GetLength() override { return -1; }
-    bool IsSeekable() const override { return false; }
-    bool Rewind() override { return m_next == 0; }
-    bool Skip(std::uint64_t) override { return true; }
-    std::int64_t GetPos() override { return static_cast<std::int64_t>(m_next); }
-    bool SetPos(std::int64_t position) override { return position == GetPos(); }
-    std::uint64_t GetBufferSize() const override { return 1; }
-    std::uint64_t Read(unsigned char* to, std::uint64_t count) override {
-        count = std::min<std::uint64_t>(count, m_data.size() - m_next);
-        std::copy_n(m_data.begin() + static_cast<std::ptrdiff_t>(m_next), count, to);
-        m_next += count;
-        return count;
-    }
-    std::uint64_t Write(const unsigned char*, std::uint64_t) override { return 0; }
-
-private:
-    Bytes m_data;
-    std::size_t m_next = 0;
-};
 
 TEST(ByteFilters, SkipToEndStopsRightBehindTheData) {
     const Bytes data = MixedData(3000, 60); // literal runs with the byte 128 among them

@@ -1,24 +1,25 @@
-// Run-length code words of ITU-T T.4, tables 2 and 3: runs 0 to 63, then the make-up runs 64, 128, ... 2560.
+// The run lengths of fax images and their code words (ITU-T T.4, tables 2 and 3; T.6 and T.88 use the same).
 #pragma once
 
 #include <array>
 #include <cstddef>
 #include <cstdint>
 
-namespace jbig2 {
+namespace common {
 
-struct MMRCode {
+struct FaxCode {
     std::uint16_t bits = 0;
     std::uint8_t length = 0;
 
     // From the word as the standard prints it, so that the tables can be read against it.
-    consteval MMRCode(const char* word) {
+    consteval FaxCode(const char* word) {
         for (; *word != 0; ++word, ++length) bits = static_cast<std::uint16_t>(bits * 2 + (*word - '0'));
     }
 };
 
+// Runs 0 to 63, then the make-up runs 64, 128, ... 2560.
 // clang-format off
-inline constexpr std::array<MMRCode, 104> kWhiteRunCodes{
+inline constexpr std::array<FaxCode, 104> kWhiteRunCodes{
     "00110101", "000111", "0111", "1000", "1011", "1100",
     "1110", "1111", "10011", "10100", "00111", "01000",
     "001000", "000011", "110100", "110101", "101010", "101011",
@@ -39,7 +40,7 @@ inline constexpr std::array<MMRCode, 104> kWhiteRunCodes{
     "000000011100", "000000011101", "000000011110", "000000011111",
 };
 
-inline constexpr std::array<MMRCode, 104> kBlackRunCodes{
+inline constexpr std::array<FaxCode, 104> kBlackRunCodes{
     "0000110111", "010", "11", "10", "011", "0011",
     "0010", "00011", "000101", "000100", "0000100", "0000101",
     "0000111", "00000100", "00000111", "000011000", "0000010111", "0000011000",
@@ -61,4 +62,29 @@ inline constexpr std::array<MMRCode, 104> kBlackRunCodes{
 };
 // clang-format on
 
-} // namespace jbig2
+struct FaxRun {
+    std::int16_t run = -1; // -1: no code word starts like this
+    std::uint8_t length = 0;
+};
+
+inline constexpr unsigned kFaxRunBits = 13; // the longest code word
+
+[[nodiscard]] constexpr std::array<FaxRun, 1 << kFaxRunBits>
+MakeFaxRunTable(const std::array<FaxCode, 104>& codes) {
+    std::array<FaxRun, 1 << kFaxRunBits> table{};
+    for (unsigned i = 0; i < codes.size(); ++i) {
+        const int run = i < 64 ? static_cast<int>(i) : static_cast<int>(i - 63) * 64;
+        const unsigned spare = kFaxRunBits - codes[i].length;
+        for (unsigned rest = 0; rest < 1u << spare; ++rest) {
+            table[unsigned{codes[i].bits} << spare | rest] = {static_cast<std::int16_t>(run),
+                                                              codes[i].length};
+        }
+    }
+    return table;
+}
+
+// The run that begins with the next 13 bits.
+inline constexpr auto kWhiteRuns = MakeFaxRunTable(kWhiteRunCodes);
+inline constexpr auto kBlackRuns = MakeFaxRunTable(kBlackRunCodes);
+
+} // namespace common

@@ -1,0 +1,92 @@
+#include "base/filters/rows.h"
+
+#include "common/checked.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace BSE {
+namespace {
+
+constexpr std::uint64_t kLargestRowSize = std::uint64_t{1} << 30;
+
+} // namespace
+
+std::uint64_t ComputeRowSize(std::int64_t width, std::int64_t components, std::int64_t bits) {
+    if (width < 1 || components < 1 || bits < 1) return 0;
+    const auto size =
+        common::BoundedProduct(kLargestRowSize * 8, static_cast<std::uint64_t>(width),
+                               static_cast<std::uint64_t>(components), static_cast<std::uint64_t>(bits));
+    return size ? (*size + 7) / 8 : 0;
+}
+
+std::uint64_t ComputeRowBufferSize(std::uint64_t rowSize, std::int64_t height) {
+    if (rowSize == 0) return 0;
+    std::uint64_t rows = std::max<std::uint64_t>(kBufferSize / rowSize, 1);
+    if (height > 0) rows = std::min(rows, static_cast<std::uint64_t>(height));
+    return rows * rowSize;
+}
+
+std::uint64_t CRowDecodeFilter::GetBufferSize() const {
+    return ComputeRowBufferSize(m_rowSize, m_height);
+}
+
+bool CRowDecodeFilter::Rewind() {
+    m_next = m_row.size();
+    return CBufferedDecodeFilter::Rewind();
+}
+
+std::uint64_t CRowDecodeFilter::Read(unsigned char* to, std::uint64_t count) {
+    if (m_rowSize == 0) return 0;
+    std::uint64_t total = 0;
+    while (total < count) {
+        if (m_next < m_row.size()) {
+            const std::uint64_t size = std::min<std::uint64_t>(count - total, m_row.size() - m_next);
+            std::memcpy(to + total, m_row.data() + m_next, size);
+            m_next += size;
+            total += size;
+        } else if (m_atEnd) {
+            break;
+        } else if (count - total >= m_rowSize) {
+            if (!DecodeRow(to + total)) break;
+            total += m_rowSize;
+        } else {
+            if (total > 0) break;
+            m_row.resize(m_rowSize);
+            m_next = m_rowSize;
+            if (!DecodeRow(m_row.data())) break;
+            m_next = 0;
+        }
+    }
+    m_position += static_cast<std::int64_t>(total);
+    return total;
+}
+
+std::uint64_t CRowEncodeFilter::GetBufferSize() const {
+    return ComputeRowBufferSize(m_rowSize, m_height);
+}
+
+std::uint64_t CRowEncodeFilter::Encode(const unsigned char* from, std::uint64_t count) {
+    std::uint64_t taken = 0;
+    while (taken < count) {
+        if (m_row.empty() && count - taken >= m_rowSize) {
+            if (!EncodeRow(from + taken)) break;
+            taken += m_rowSize;
+            continue;
+        }
+        const std::uint64_t size = std::min<std::uint64_t>(count - taken, m_rowSize - m_row.size());
+        m_row.insert(m_row.end(), from + taken, from + taken + size);
+        if (m_row.size() == m_rowSize) {
+            if (!EncodeRow(m_row.data())) break;
+            m_row.clear();
+        }
+        taken += size;
+    }
+    return taken;
+}
+
+bool CRowEncodeFilter::OnFinish() {
+    return EndImage() && m_row.empty();
+}
+
+} // namespace BSE
