@@ -52,7 +52,6 @@ public:
     [[nodiscard]] std::size_t Stride() const { return m_stride; }
     [[nodiscard]] std::size_t RowBytes() const { return (std::size_t{m_width} + 7) / 8; }
     [[nodiscard]] JB2_Memory& Memory() const { return m_bytes.get_allocator().Memory(); }
-    [[nodiscard]] bool Empty() const { return m_width == 0 || m_height == 0; }
     [[nodiscard]] std::uint8_t* Row(std::uint32_t y) { return m_bytes.data() + y * m_stride; }
     [[nodiscard]] const std::uint8_t* Row(std::uint32_t y) const { return m_bytes.data() + y * m_stride; }
 

@@ -39,6 +39,7 @@ public:
     [[nodiscard]] std::int32_t Read_Segment(JB2_Segment& segment);
 
     [[nodiscard]] Value Decode(JB2_Read_Bit_Buffer& bits) const;
+    [[nodiscard]] bool Has_Codes() const { return !m_order.empty(); }
 
 private:
     std::int32_t Check_Ranges() const;

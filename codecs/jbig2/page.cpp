@@ -46,10 +46,20 @@ std::int32_t JB2_Region_Is_Supported(JB2_Segment& segment, bool& supported) {
     switch (segment.Type()) {
     case JB2_SEGMENT_IMMEDIATE_HALFTONE:
     case JB2_SEGMENT_LOSSLESS_HALFTONE:
-    case JB2_SEGMENT_IMMEDIATE_GENERIC:
-    case JB2_SEGMENT_LOSSLESS_GENERIC:
         supported = true;
         return JB2_SUCCESS;
+    case JB2_SEGMENT_IMMEDIATE_GENERIC:
+    case JB2_SEGMENT_LOSSLESS_GENERIC: {
+        // Later editions of the standard have a template of twelve adaptive pixels, flag 0x10, for template 0
+        // of arithmetic coding. Read as the ordinary one, it would give noise.
+        std::uint8_t flags = 0;
+        if (const std::int32_t result = segment.Get(JB2_Region_Info::length, flags); result != JB2_SUCCESS) {
+            return message.Fail(result, "Error getting generic region segment flags!");
+        }
+        supported = (flags & 0x17) != 0x10;
+        if (!supported) message.Warn("Unsupported generic region segment!");
+        return JB2_SUCCESS;
+    }
     case JB2_SEGMENT_INTERMEDIATE_HALFTONE:
         message.Warn("Unsupported halftone region segment!");
         return JB2_SUCCESS;

@@ -264,7 +264,11 @@ std::int32_t JB2_Symbol_Dictionary::Ensure_Decoded(JB2_Work_Limit& work) {
             stack.pop_back();
         } else if (top.next < referred.size()) {
             const JB2_Segment* segment = referred[top.next++].segment;
-            if (segment != nullptr && segment->Symbol_Dictionary() != nullptr) {
+            if (segment == nullptr) {
+                return m_segment.Host().message.Fail(JB2_ERROR_INVALID_DATA,
+                                                     "Unable to get dictionary symbol!");
+            }
+            if (segment->Symbol_Dictionary() != nullptr) {
                 stack.push_back({segment->Symbol_Dictionary(), 0});
             }
         } else {

@@ -138,7 +138,8 @@ std::int32_t TextDecoder::Decode_Instance(Instance& instance) {
         number = mq->Decode_IAID(m_coders.contexts);
     } else if (m_coders.plainCodeLength) {
         number = m_coders.bits->Read(*m_coders.plainCodeLength);
-    } else {
+    } else if (m_symbols.size() != 1 ||
+               m_coders.tables->symbolIds.Has_Codes()) { // the only symbol may need no code
         const JB2_Huffman_Table::Value id = m_coders.tables->symbolIds.Decode(*m_coders.bits);
         if (id.kind != JB2_Huffman_Table::Value::Number) {
             return Fail("Unable to decode symbol id of symbol in text region!");
@@ -244,8 +245,12 @@ std::int32_t JB2_Decode_Text_Region(JB2_Segment& segment, const JB2_Text_Region_
     JB2_Host& host = segment.Host();
     std::uint64_t symbolCount = 0;
     for (const JB2_Segment::Referred& referred : segment.Referred_Segments()) {
-        JB2_Symbol_Dictionary* dictionary =
-            referred.segment != nullptr ? referred.segment->Symbol_Dictionary() : nullptr;
+        // Without all its dictionaries a region would spell something else.
+        if (referred.segment == nullptr) {
+            return host.message.Fail(JB2_ERROR_INVALID_DATA,
+                                     "Error getting symbol dictionary referred to by region segment!");
+        }
+        JB2_Symbol_Dictionary* dictionary = referred.segment->Symbol_Dictionary();
         if (dictionary == nullptr) continue;
         if (const std::int32_t result = dictionary->Ensure_Decoded(work); result != JB2_SUCCESS)
             return result;

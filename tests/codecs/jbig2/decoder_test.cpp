@@ -49,10 +49,10 @@ TEST(Jbig2Decoder, DecodesThePrintedPages) {
     const auto decode = [&host](const Bytes& segments) {
         return DecodeData(host, Segment(0, 48, 1, PageInfo(64, 56)) + segments);
     };
-    // A frame, with typical prediction.
-    const Page frame = decode(Segment(1, 39, 1,
-                                      Hex("00000036 0000002C 00000004 0000000B 00 08 03FFFDFF02FEFEFE"
-                                          "04EEED87FBCB2BFFAC")));
+    // A frame, with typical prediction and a length that has to be searched for.
+    const Page frame = decode(Header(1, 39, 1, {}, unknownLength) +
+                              Hex("00000036 0000002C 00000004 0000000B 00 08 03FFFDFF02FEFEFE"
+                                  "04EEED87FBCB2BFFAC 0000002C"));
     ASSERT_EQ(frame.rows.size(), 56u);
     for (int y = 0; y < 56; ++y) {
         std::string row(64, '.');
@@ -60,6 +60,11 @@ TEST(Jbig2Decoder, DecodesThePrintedPages) {
         if (y >= 13 && y < 53) row.replace(6, 50, std::string(50, '.'));
         EXPECT_EQ(frame.rows[static_cast<std::size_t>(y)], row) << y;
     }
+    // Without the dictionary that all pages share, the text would be another one.
+    const Bytes all = AnnexH();
+    const Bytes withoutShared(all.begin() + 13 + 11 + static_cast<std::ptrdiff_t>(sharedDictionary.size()),
+                              all.end());
+    EXPECT_EQ(DecodeData(host, withoutShared).result, -19);
 
     // The same patterns, MMR and arithmetically coded, in the same halftone.
     const Bytes halftone =

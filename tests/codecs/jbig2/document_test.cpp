@@ -77,6 +77,9 @@ TEST(Jbig2Document, OpensEveryOrganisation) {
         const char* message;
     } cases[] = {
         {"embedded", segments, 1, "Unknown or embedded file format organisation"},
+        {"length unknown",
+         Segment(0, 48, 1, info) + Header(1, 38, 1, {}, unknownLength) + box + Hex("0000") + Number(1), 1,
+         "Generic region length is unknown, search end marker..."},
         {"sequential", id + Bytes{1} + Number(1) + segments + end, 1, "Sequential file format organisation"},
         {"without page count", id + Bytes{3} + segments, 1, "Number of pages in file  :  unknown"},
         {"page count too low", id + Bytes{1} + Number(1) + segments + Segment(2, 48, 3, info), 3,
@@ -283,6 +286,7 @@ TEST(Jbig2Page, TellsWhenRegionsWillBeMissing) {
     } cases[] = {
         {"Unsupported generic region segment!", Segment(1, 36, 1, BlackBox(1, 0, 0))},
         {"Unsupported generic region segment!", Segment(1, 42, 1, generic)},
+        {"Unsupported generic region segment!", Segment(1, 38, 1, generic + Bytes(30, 0x10))},
         {"Unsupported text region segment!", Segment(1, 4, 1, text)},
         {"Unsupported halftone region segment!", Segment(1, 20, 1, generic)},
         {"Context retention in symbol dictionary not yet supported!",
