@@ -1,0 +1,45 @@
+#include "pdf/core/library.h"
+
+#include "platform/path.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+using namespace PDF;
+
+namespace {
+
+std::string requestedEngine;
+std::u16string requestedProfile;
+
+std::shared_ptr<CCMS> RecordRequest(std::string_view engine, std::u16string_view rgbProfile,
+                                    std::u16string_view, bool) {
+    requestedEngine = engine;
+    requestedProfile = rgbProfile;
+    return nullptr;
+}
+
+} // namespace
+
+TEST(PdfLibrary, MakesEnginesByTheSelectedName) {
+    CLibrary& library = CLibrary::GetLibrary();
+    EXPECT_FALSE(library.GetCMS(nullptr, true)) << "no engine was plugged in";
+    library.SetServices({&RecordRequest, nullptr});
+    EXPECT_TRUE(library.SetCMSEngine("lcms"));
+    library.GetCMS(nullptr, true);
+    EXPECT_EQ(requestedEngine, "lcms");
+    EXPECT_EQ(requestedProfile, library.GetRGBProfile());
+    library.GetCMS("none", true);
+    EXPECT_EQ(requestedEngine, "none");
+    library.SetCMSEngine(std::string(2000, 'x'));
+    library.GetCMS(nullptr, true);
+    EXPECT_EQ(requestedEngine, std::string(1023, 'x'));
+    library.SetServices({});
+}
+
+TEST(PdfLibrary, NamesOnlyProfilesThatExist) {
+    const CLibrary& library = CLibrary::GetLibrary();
+    for (const std::u16string& profile : {library.GetRGBProfile(), library.GetCMYKProfile()})
+        EXPECT_TRUE(profile.empty() || std::filesystem::is_regular_file(platform::PathBytes(profile)));
+}
