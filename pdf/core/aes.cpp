@@ -82,22 +82,25 @@ constexpr std::uint32_t MixWord(const Mixed& mixed, std::uint32_t a, std::uint32
 template <int Shift>
 void TransformBlock(const Mixed& mixed, const Bytes& box, const AESRoundKeys& roundKeys, int rounds,
                     const unsigned char* from, unsigned char* to) {
-    std::uint32_t state[4];
-    for (int i = 0; i < 4; ++i) state[i] = common::LoadBigEndian<std::uint32_t>(from + 4 * i) ^ roundKeys[i];
-    const std::uint32_t* key = roundKeys.data() + 4;
-    for (int round = 1; round < rounds; ++round, key += 4) {
-        std::uint32_t next[4];
-        for (int i = 0; i < 4; ++i)
-            next[i] = MixWord(mixed, state[i], state[(i + Shift) & 3], state[(i + 2) & 3],
-                              state[(i + 3 * Shift) & 3]) ^
-                      key[i];
-        for (int i = 0; i < 4; ++i) state[i] = next[i];
+    using State = std::array<std::uint32_t, 4>;
+    const std::uint32_t* key = roundKeys.data();
+    const auto load = [&](int i) { return common::LoadBigEndian<std::uint32_t>(from + 4 * i) ^ key[i]; };
+    State state = {load(0), load(1), load(2), load(3)};
+    const auto shift = [&](auto transform, const auto& table, int i) {
+        return transform(table, state[i], state[(i + Shift) & 3], state[(i + 2) & 3],
+                         state[(i + 3 * Shift) & 3]) ^
+               key[i];
+    };
+    // Written out column by column: compilers keep the state in registers only without loops over it.
+    for (int round = 1; round < rounds; ++round) {
+        key += 4;
+        state = {shift(MixWord, mixed, 0), shift(MixWord, mixed, 1), shift(MixWord, mixed, 2),
+                 shift(MixWord, mixed, 3)};
     }
-    for (int i = 0; i < 4; ++i) {
-        const std::uint32_t word = SubstituteWord(box, state[i], state[(i + Shift) & 3], state[(i + 2) & 3],
-                                                  state[(i + 3 * Shift) & 3]);
-        common::StoreBigEndian(to + 4 * i, word ^ key[i]);
-    }
+    key += 4;
+    state = {shift(SubstituteWord, box, 0), shift(SubstituteWord, box, 1), shift(SubstituteWord, box, 2),
+             shift(SubstituteWord, box, 3)};
+    for (int i = 0; i < 4; ++i) common::StoreBigEndian(to + 4 * i, state[i]);
 }
 
 } // namespace
