@@ -6,6 +6,8 @@
 
 #include <array>
 #include <cstdint>
+#include <cstdlib>
+#include <memory>
 #include <vector>
 
 struct JP2_Decompress_Handle;
@@ -54,6 +56,10 @@ public:
     [[nodiscard]] CErrorPtr Clone() const override { return std::make_unique<CJPXError>(*this); }
 };
 
+struct CFreeDeleter {
+    void operator()(unsigned char* block) const { std::free(block); }
+};
+
 // Hands out rows of interleaved samples, packed when they don't have 8 bits. Images with a palette come as
 // indexes.
 class CJPXDecodeFilter final : public CRowDecodeFilter {
@@ -70,21 +76,34 @@ protected:
 
 private:
     struct Callbacks;
+    // How the samples of one component stand in the data, and how often each is repeated in a row and in a
+    // column, because the component is smaller than the image.
+    struct Component {
+        std::uint32_t depth;
+        bool isSigned;
+        std::uint32_t repeatX;
+        std::uint32_t repeatY;
+    };
 
     bool Open();
-    void Describe(CJPXParameters& parameters);
-    void CheckColors(CJPXParameters& parameters);
-    void CheckChannels(CJPXParameters& parameters);
+    void FindComponents();
+    void Describe(CJPXParameters& parameters) const;
+    void TakePalette(CJPXParameters& parameters) const;
+    void CheckColors(CJPXParameters& parameters) const;
+    void CheckChannels(CJPXParameters& parameters) const;
     bool DecodeBlock();
-    [[nodiscard]] std::uint32_t GetProperty(std::int32_t key, std::int16_t component = 0) const;
+    void TakeSamples(const void* samples, std::uint32_t component, std::uint64_t row, std::uint64_t column,
+                     std::uint64_t count);
+    [[nodiscard]] std::uint32_t GetProperty(std::int32_t key, std::size_t component = 0) const;
 
     JP2_Decompress_Handle* m_codec = nullptr;
     std::uint32_t m_width = 0;
-    std::uint32_t m_components = 0;
     std::uint32_t m_bits = 0;
-    std::int64_t m_blockRows = 0;
-    std::vector<unsigned char> m_block; // decoded rows, from m_blockStart on
+    std::vector<Component> m_components;
+    std::int64_t m_blockHeight = 0;
+    std::unique_ptr<unsigned char[], CFreeDeleter> m_block; // decoded rows, from m_blockStart on
     std::int64_t m_blockStart = 0;
+    std::int64_t m_blockRows = 0;
     std::int64_t m_nextRow = 0;
 };
 
@@ -103,7 +122,7 @@ private:
     struct Callbacks;
 
     CJPXParameters m_parameters;
-    std::vector<unsigned char> m_image;
+    std::vector<unsigned char> m_image; // all rows so far
 };
 
 } // namespace BSE

@@ -1,0 +1,205 @@
+#include "base/filters/jbig2.h"
+
+#include "base/errorcodes.h"
+#include "codecs/jbig2/jb2.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace BSE {
+namespace {
+
+constexpr double kInchesPerMetre = 39.37007874015748;
+constexpr std::uint64_t kBlockSize = 65536;
+
+void* Allocate(std::uint32_t size, void*) {
+    return std::malloc(size);
+}
+
+std::int32_t Free(void* block, void*) {
+    std::free(block);
+    return block ? JB2_SUCCESS : JB2_ERROR_NOTHING_TO_FREE;
+}
+
+// Nothing may be thrown through the codec; a report that fails is a report less.
+void Report(const char* text, std::int32_t severity, void* context) noexcept try {
+    const bool isError = severity == JB2_SEVERITY_ERROR;
+    if (!*text || (!isError && severity != JB2_SEVERITY_WARNING)) return;
+    ReportError(static_cast<IErrorContext*>(context),
+                std::make_unique<CJBIG2Error>(isError ? BSE_ERROR_JB2 : BSE_WARNING_JB2, text));
+} catch (...) {
+}
+
+std::uint32_t ToDotsPerMetre(double dotsPerInch) {
+    return static_cast<std::uint32_t>(std::clamp(dotsPerInch * kInchesPerMetre + 0.5, 0.0, 4294967295.0));
+}
+
+} // namespace
+
+CJBIG2Error::CJBIG2Error(std::uint32_t code, std::string_view text) : CError(code) {
+    m_properties.SetText("msg", text);
+}
+
+struct CJBIG2DecodeFilter::Callbacks {
+    // The codec sees the shared segments and the page's own as one piece of data.
+    static std::uint32_t Read(void* buffer, std::uint32_t offset, std::uint32_t count, void* context) noexcept
+        try {
+        const auto* filter = static_cast<CJBIG2DecodeFilter*>(context);
+        auto* to = static_cast<unsigned char*>(buffer);
+        const std::uint64_t globals = filter->m_parameters.GlobalsLength;
+        std::uint64_t total = 0;
+        if (offset < globals) {
+            if (!filter->m_parameters.Globals->SetPos(offset)) return 0;
+            total =
+                filter->m_parameters.Globals->ReadAll(to, std::min<std::uint64_t>(count, globals - offset));
+            if (offset + total < globals) return static_cast<std::uint32_t>(total);
+        }
+        const auto position = static_cast<std::int64_t>(offset + total - globals);
+        if (total < count && filter->m_input->SetPos(position))
+            total += filter->m_input->ReadAll(to + total, count - total);
+        return static_cast<std::uint32_t>(total);
+    } catch (...) {
+        return 0;
+    }
+
+    static std::int32_t TakeLine(const std::uint8_t* line, std::uint32_t row, std::uint32_t, std::uint32_t,
+                                 void* context) {
+        auto* filter = static_cast<CJBIG2DecodeFilter*>(context);
+        unsigned char* to = filter->m_block.data() + row * filter->m_rowSize;
+        std::transform(line, line + filter->m_rowSize, to,
+                       [](std::uint8_t byte) { return static_cast<unsigned char>(~byte); });
+        return JB2_SUCCESS;
+    }
+};
+
+CJBIG2DecodeFilter::CJBIG2DecodeFilter(CByteStreamPtr source, CJBIG2Parameters* parameters,
+                                       IErrorContext* context)
+    : CRowDecodeFilter(std::move(source), context) {
+    if (parameters) m_parameters = *parameters;
+    if (!m_parameters.Globals.IsValid()) m_parameters.GlobalsLength = 0;
+    if (m_input && !Open() && m_document) JB2_Document_End(&m_document);
+    if (parameters) *parameters = m_parameters;
+}
+
+CJBIG2DecodeFilter::~CJBIG2DecodeFilter() {
+    if (m_document) JB2_Document_End(&m_document);
+}
+
+bool CJBIG2DecodeFilter::Open() {
+    // The codec counts in 32 bits.
+    const std::int64_t length = std::max<std::int64_t>(m_inner->GetLength(), 0);
+    if (m_parameters.GlobalsLength > UINT32_MAX || length > UINT32_MAX) return false;
+    if (JB2_Document_Start(&m_document, Allocate, nullptr, Free, nullptr, Callbacks::Read, this, Report,
+                           m_context) < 0)
+        return false;
+    const auto get = [this](std::uint32_t key) {
+        std::uint32_t value = 0;
+        return JB2_Document_Get_Property(m_document, key, &value) < 0 ? 0 : value;
+    };
+    m_parameters.Width = get(JB2_PROP_WIDTH);
+    m_parameters.Height = get(JB2_PROP_HEIGHT);
+    m_parameters.XResolution = get(JB2_PROP_X_RESOLUTION) * 0.0254;
+    m_parameters.YResolution = get(JB2_PROP_Y_RESOLUTION) * 0.0254;
+    if (get(JB2_PROP_DECODABLE) == 0) {
+        // The codec would leave out what it can't decode and call the rest a page.
+        Report("The page holds regions that can't be decoded.", JB2_SEVERITY_ERROR, m_context);
+        return false;
+    }
+    m_height = m_parameters.Height;
+    m_rowSize = m_height > 0 ? ComputeRowSize(m_parameters.Width, 1, 1) : 0;
+    return m_rowSize > 0;
+}
+
+bool CJBIG2DecodeFilter::Rewind() {
+    m_nextRow = 0;
+    return CRowDecodeFilter::Rewind();
+}
+
+bool CJBIG2DecodeFilter::DecodeRow(unsigned char* to) {
+    if (m_nextRow == m_height) {
+        m_atEnd = true;
+        return false;
+    }
+    const auto blockRows = static_cast<std::int64_t>(m_block.size() / m_rowSize);
+    const bool isHeld = m_nextRow >= m_blockStart && m_nextRow < m_blockStart + blockRows;
+    if (!isHeld && !DecodeBlock()) return false;
+    std::copy_n(m_block.data() + static_cast<std::uint64_t>(m_nextRow - m_blockStart) * m_rowSize, m_rowSize,
+                to);
+    ++m_nextRow;
+    return true;
+}
+
+// The codec keeps the decoded page: blocks only spare calls.
+bool CJBIG2DecodeFilter::DecodeBlock() {
+    if (!m_document) return false;
+    const auto rows = std::min(static_cast<std::int64_t>(std::max<std::uint64_t>(kBlockSize / m_rowSize, 1)),
+                               m_height - m_nextRow);
+    m_block.resize(static_cast<std::uint64_t>(rows) * m_rowSize);
+    m_blockStart = m_nextRow;
+    const JB2_Region region{0, m_parameters.Width, static_cast<std::uint32_t>(m_nextRow),
+                            static_cast<std::uint32_t>(m_nextRow + rows)};
+    if (JB2_Document_Decompress_Page(m_document, {1, 1}, region, Callbacks::TakeLine, this) >= 0) return true;
+    m_block.clear();
+    return false;
+}
+
+CJBIG2EncodeFilter::CJBIG2EncodeFilter(CByteStreamPtr target, const CJBIG2Parameters& parameters,
+                                       IErrorContext* context)
+    : CRowEncodeFilter(std::move(target), context) {
+    if (JB2_Compress_Start(&m_compression, Allocate, nullptr, Free, nullptr, Report, m_context) < 0) return;
+    const std::pair<std::uint32_t, std::uint32_t> properties[] = {
+        {JB2_PROP_WIDTH, parameters.Width},
+        {JB2_PROP_HEIGHT, parameters.Height},
+        {JB2_PROP_X_RESOLUTION, ToDotsPerMetre(parameters.XResolution)},
+        {JB2_PROP_Y_RESOLUTION, ToDotsPerMetre(parameters.YResolution)},
+        {JB2_PROP_BITMAP_CODER, 20},
+        {JB2_PROP_GENERIC_TEMPLATE, 0},
+        {JB2_PROP_SYMBOL_MATCHING, 1},
+        {JB2_PROP_TEXT_TEMPLATE, 0},
+        {JB2_PROP_MATCHING_QUALITY, 10},
+        {JB2_PROP_ENCODING_MODE, 0},
+    };
+    for (const auto& [key, value] : properties)
+        if (JB2_Compress_Set_Property(m_compression, key, value) < 0) return;
+    m_rowSize = ComputeRowSize(parameters.Width, 1, 1);
+    m_height = parameters.Height;
+    m_line.resize(m_rowSize);
+}
+
+CJBIG2EncodeFilter::~CJBIG2EncodeFilter() {
+    Close();
+    if (m_compression) JB2_Compress_End(&m_compression, nullptr);
+}
+
+bool CJBIG2EncodeFilter::EncodeRow(const unsigned char* row) {
+    std::transform(row, row + m_rowSize, m_line.begin(),
+                   [](unsigned char byte) { return static_cast<unsigned char>(~byte); });
+    return JB2_Compress_Line(m_compression, m_line.data()) >= 0;
+}
+
+// The data are gathered first: a failure half-way leaves the target as it was.
+bool CJBIG2EncodeFilter::EndImage() {
+    JB2_Document_Handle* document = nullptr;
+    const std::int32_t compressed = JB2_Compress_End(&m_compression, &document);
+    m_compression = nullptr;
+    if (!document) return false;
+    std::vector<unsigned char> coded;
+    const auto write = [](const void* bytes, std::uint32_t, std::uint32_t count,
+                          void* to) noexcept -> std::uint32_t {
+        try {
+            const auto* from = static_cast<const unsigned char*>(bytes);
+            auto& data = *static_cast<std::vector<unsigned char>*>(to);
+            data.insert(data.end(), from, from + count);
+            return count;
+        } catch (...) {
+            return 0;
+        }
+    };
+    const std::int32_t exported =
+        JB2_Document_Export_Document(document, write, &coded, cJB2_Export_Format_Stream_For_PDF);
+    JB2_Document_End(&document);
+    return compressed >= 0 && exported >= 0 && !coded.empty() &&
+           m_output->WriteAll(coded.data(), coded.size());
+}
+
+} // namespace BSE

@@ -1,0 +1,74 @@
+#include "base/filters/jpegerrors.h"
+
+#include "base/errorcodes.h"
+#include "base/filters/dct.h"
+#include "base/format.h"
+#include "base/trace.h"
+#include "base/unicode.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace BSE {
+namespace {
+
+// Messages that our table lacks, by their nearest relative.
+constexpr TPDFErrorCode JPEG_E_JERR_ARITH_NOTIMPL = JPEG_E_JERR_NOT_COMPILED;
+constexpr TPDFErrorCode JPEG_E_JERR_SOS_NO_SOF = JPEG_E_JERR_SOF_NO_SOS;
+constexpr TPDFErrorCode JPEG_E_JWRN_BOGUS_ICC = JPEG_E_JMSG_NOMESSAGE;
+
+// The numbers of the messages differ from one version of the library to the next, their names don't.
+constexpr TPDFErrorCode kCodes[] = {
+#define JMESSAGE(code, text) JPEG_E_##code,
+#include <jerror.h>
+};
+
+} // namespace
+
+CJPEGErrors::CJPEGErrors() {
+    jpeg_std_error(this);
+    error_exit = &Exit;
+    output_message = [](j_common_ptr) {};
+}
+
+std::uint32_t CJPEGErrors::GetCode() const {
+    const auto index = static_cast<std::size_t>(msg_code);
+    return index < std::size(kCodes) ? kCodes[index] : JPEG_E_JMSG_NOMESSAGE;
+}
+
+void CJPEGErrors::Exit(j_common_ptr codec) {
+    auto* errors = static_cast<CJPEGErrors*>(codec->err);
+    // Images may end before their last row; the library then goes on and completes the data.
+    if (errors->GetCode() != JPEG_E_JERR_TOO_LITTLE_DATA) std::longjmp(errors->m_escape, 1);
+}
+
+void CJPEGErrors::Report(jpeg_common_struct& codec, IErrorContext* context) {
+    if (m_exception) std::rethrow_exception(std::exchange(m_exception, nullptr));
+    if (GetErrorHandler(context)) {
+        std::array<int, 8> numbers;
+        std::copy_n(msg_parm.i, numbers.size(), numbers.begin());
+        const auto end = std::find(std::begin(msg_parm.s), std::end(msg_parm.s), '\0');
+        context->Report(std::make_unique<CDCTError>(GetCode(), numbers, std::string(msg_parm.s, end)));
+        return;
+    }
+    char text[JMSG_LENGTH_MAX];
+    format_message(&codec, text);
+    Trace(TraceSeverity::Detail, "libjpeg", "%s", text);
+}
+
+CDCTError::CDCTError(std::uint32_t code, const std::array<int, 8>& numbers, std::string text)
+    : CError(code), m_numbers(numbers), m_text(std::move(text)) {}
+
+std::u16string CDCTError::GetMessage() const {
+    const std::u16string format = CError::GetMessage();
+    std::u16string message;
+    if (format.find(u"%S") != std::u16string::npos) {
+        AppendFormat(message, kWideFormat, format, std::array{CFormatArgument(m_text)});
+        return message;
+    }
+    std::vector<CFormatArgument> arguments(m_numbers.begin(), m_numbers.end());
+    AppendFormat(message, kWideFormat, format, arguments);
+    return message;
+}
+
+} // namespace BSE

@@ -1,0 +1,40 @@
+// How errors of the JPEG library, a C library that knows no exceptions, reach the DCT filters.
+#pragma once
+
+#include "base/errorcontext.h"
+
+#include <csetjmp>
+#include <cstdio>
+#include <exception>
+#include <jpeglib.h>
+
+namespace BSE {
+
+// The error manager of one codec object. All calls of the library go through Run.
+class CJPEGErrors : public jpeg_error_mgr {
+public:
+    CJPEGErrors();
+
+    // False when the library gave up or a callback stored an exception. The library jumps out of `work`,
+    // which therefore must own nothing.
+    template <typename Work>
+    bool Run(Work work) {
+        if (setjmp(m_escape) != 0) return false;
+        work();
+        return !m_exception;
+    }
+    // Callbacks mustn't throw through the library: they leave here what they caught.
+    void StoreException() noexcept { m_exception = std::current_exception(); }
+
+    // After a failed Run: rethrows what a callback stored, else reports what the library said.
+    void Report(jpeg_common_struct& codec, IErrorContext* context);
+
+private:
+    [[nodiscard]] std::uint32_t GetCode() const;
+    static void Exit(j_common_ptr codec);
+
+    std::jmp_buf m_escape;
+    std::exception_ptr m_exception;
+};
+
+} // namespace BSE

@@ -1,0 +1,306 @@
+#include "base/filters/jpx.h"
+#include "base/trace.h"
+#include "codecs/jpeg2000/jp2.h"
+
+#include <algorithm>
+#include <cstring>
+#include <functional>
+#include <new>
+#include <span>
+
+namespace BSE {
+namespace {
+
+constexpr std::uint64_t kBlockSize = 65536;
+constexpr std::uint32_t kUnspecified = 65535;
+
+void TraceFinding(std::string_view text) {
+    Trace(TraceSeverity::Error, "JPX Filter", text);
+}
+
+// Samples come in the machine's byte order.
+std::uint32_t LoadSample(const void* samples, std::uint64_t index, std::uint32_t depth) {
+    if (depth <= 8) return static_cast<const std::uint8_t*>(samples)[index];
+    if (depth <= 16) return static_cast<const std::uint16_t*>(samples)[index];
+    return static_cast<const std::uint32_t*>(samples)[index];
+}
+
+// The sample as it stands in an unsigned component of `bits`, which is what consumers of rows expect.
+std::uint32_t ToUnsigned(std::uint32_t sample, std::uint32_t depth, bool isSigned, std::uint32_t bits) {
+    if (isSigned) sample ^= std::uint32_t{1} << (depth - 1);
+    if (depth < 32) sample &= (std::uint32_t{1} << depth) - 1;
+    return depth > bits ? sample >> (depth - bits) : sample << (bits - depth);
+}
+
+// Into a cleared row.
+void PutSample(unsigned char* row, std::uint64_t index, std::uint32_t bits, std::uint32_t sample) {
+    if (bits == 8) {
+        row[index] = static_cast<unsigned char>(sample);
+        return;
+    }
+    std::uint64_t position = index * bits;
+    for (std::uint32_t left = bits; left > 0;) {
+        const auto room = static_cast<std::uint32_t>(8 - position % 8);
+        const std::uint32_t taken = std::min(room, left);
+        left -= taken;
+        const std::uint32_t part = sample >> left & ((1u << taken) - 1);
+        row[position / 8] |= static_cast<unsigned char>(part << (room - taken));
+        position += taken;
+    }
+}
+
+JPXColorSpace FromCodec(std::uint32_t colorSpace) {
+    switch (colorSpace) {
+    case JP2_COLOR_GRAY:
+    case JP2_COLOR_GRAY + JP2_COLOR_PALETTE:
+        return JPXColorSpace::Gray;
+    case JP2_COLOR_SRGB:
+    case JP2_COLOR_SRGB + JP2_COLOR_PALETTE:
+    case JP2_COLOR_SYCC:
+    case JP2_COLOR_SYCC + JP2_COLOR_PALETTE:
+        return JPXColorSpace::RGB;
+    case JP2_COLOR_ICC:
+    case JP2_COLOR_ICC + JP2_COLOR_PALETTE:
+        return JPXColorSpace::ICC;
+    case JP2_COLOR_CMYK:
+    case JP2_COLOR_CMYK + JP2_COLOR_PALETTE:
+        return JPXColorSpace::CMYK;
+    case JP2_COLOR_LAB:
+    case JP2_COLOR_LAB + JP2_COLOR_PALETTE:
+        return JPXColorSpace::Lab;
+    default:
+        TraceFinding("JPEG2000 data: Unsupported color space.");
+        return JPXColorSpace::Gray;
+    }
+}
+
+} // namespace
+
+CJPXError::CJPXError(std::int32_t result)
+    : CError(0x8A050000u | (static_cast<std::uint32_t>(result) & 0x7FFF)) {}
+
+struct CJPXDecodeFilter::Callbacks {
+    static std::uint32_t Read(std::uint8_t* buffer, std::uint32_t offset, std::uint32_t size,
+                              void* context) noexcept try {
+        CBufferedInputStream& input = *static_cast<CJPXDecodeFilter*>(context)->m_input;
+        return input.SetPos(offset) ? static_cast<std::uint32_t>(input.ReadAll(buffer, size)) : 0;
+    } catch (...) {
+        return 0;
+    }
+
+    static std::int32_t TakeSamples(const void* samples, std::uint16_t channel, std::uint32_t row,
+                                    std::uint32_t column, std::uint32_t count, void* context) {
+        static_cast<CJPXDecodeFilter*>(context)->TakeSamples(samples, channel, row, column, count);
+        return JP2_Success;
+    }
+};
+
+CJPXDecodeFilter::CJPXDecodeFilter(CByteStreamPtr source, CJPXParameters* parameters, IErrorContext* context)
+    : CRowDecodeFilter(std::move(source), context) {
+    if (m_input && Open() && parameters) Describe(*parameters);
+}
+
+CJPXDecodeFilter::~CJPXDecodeFilter() {
+    if (m_codec) JP2_Decompress_End(m_codec);
+}
+
+std::uint32_t CJPXDecodeFilter::GetProperty(std::int32_t key, std::size_t component) const {
+    std::uintptr_t value = 0;
+    const std::int32_t result =
+        JP2_Decompress_Get_Property(m_codec, key, &value, 0, static_cast<std::int16_t>(component));
+    return result == JP2_Success ? static_cast<std::uint32_t>(value) : 0;
+}
+
+bool CJPXDecodeFilter::Open() {
+    std::int32_t result = JP2_Failure_Read; // the codec counts in 32 bits
+    if (m_inner->GetLength() <= UINT32_MAX)
+        result = JP2_Decompress_Start(&m_codec, nullptr, nullptr, nullptr, nullptr, Callbacks::Read, this);
+    if (result != JP2_Success) {
+        ReportError(m_context, std::make_unique<CJPXError>(result));
+        return false;
+    }
+    JP2_Decompress_Set_Property(m_codec, JP2_PROP_OUTPUT_CONTEXT, reinterpret_cast<std::uintptr_t>(this));
+    JP2_Decompress_Set_Property(m_codec, JP2_PROP_OUTPUT_CALLBACK,
+                                reinterpret_cast<std::uintptr_t>(&Callbacks::TakeSamples));
+    m_width = GetProperty(JP2_PROP_WIDTH);
+    m_height = GetProperty(JP2_PROP_HEIGHT);
+    m_bits = GetProperty(JP2_PROP_BITS_PER_SAMPLE);
+    FindComponents();
+    if (m_height > 0)
+        m_rowSize = ComputeRowSize(m_width, static_cast<std::int64_t>(m_components.size()), m_bits);
+    return m_rowSize > 0;
+}
+
+void CJPXDecodeFilter::FindComponents() {
+    bool areEqual = true;
+    m_components.resize(GetProperty(JP2_PROP_COMPONENTS));
+    for (std::size_t i = 0; i < m_components.size(); ++i) {
+        const std::uint32_t width = std::max(GetProperty(JP2_PROP_WIDTH, i), 1u);
+        const std::uint32_t height = std::max(GetProperty(JP2_PROP_HEIGHT, i), 1u);
+        m_components[i] = {GetProperty(JP2_PROP_BITS_PER_SAMPLE, i), GetProperty(JP2_PROP_SIGNED, i) != 0,
+                           (m_width + width - 1) / width,
+                           (static_cast<std::uint32_t>(m_height) + height - 1) / height};
+        areEqual = areEqual && width == m_width && height == m_height;
+    }
+    // Rows of smaller components reach across blocks, which then can't be decoded one by one.
+    m_blockHeight = areEqual ? GetProperty(JP2_PROP_TILE_HEIGHT) : m_height;
+    if (m_blockHeight == 0 || m_blockHeight > m_height) m_blockHeight = m_height;
+}
+
+bool CJPXDecodeFilter::Rewind() {
+    m_nextRow = 0;
+    return CRowDecodeFilter::Rewind();
+}
+
+bool CJPXDecodeFilter::DecodeRow(unsigned char* to) {
+    if (m_nextRow == m_height) {
+        m_atEnd = true;
+        return false;
+    }
+    const bool isHeld = m_nextRow >= m_blockStart && m_nextRow < m_blockStart + m_blockRows;
+    if (!isHeld && !DecodeBlock()) return false;
+    std::memcpy(to, m_block.get() + static_cast<std::uint64_t>(m_nextRow - m_blockStart) * m_rowSize,
+                m_rowSize);
+    ++m_nextRow;
+    return true;
+}
+
+// A block can be a whole image that the data merely claim to hold. From calloc it takes memory only where
+// samples arrive.
+bool CJPXDecodeFilter::DecodeBlock() {
+    const std::int64_t rows = std::min(m_blockHeight, m_height - m_nextRow);
+    m_blockRows = 0;
+    m_block.reset();
+    m_block.reset(static_cast<unsigned char*>(std::calloc(static_cast<std::size_t>(rows), m_rowSize)));
+    if (!m_block) throw std::bad_alloc();
+    m_blockStart = m_nextRow;
+    JP2_Region region{0, m_width, static_cast<std::uint32_t>(m_nextRow),
+                      static_cast<std::uint32_t>(m_nextRow + rows)};
+    const std::int32_t result = JP2_Decompress_Region(m_codec, &region);
+    if (result != JP2_Success) {
+        ReportError(m_context, std::make_unique<CJPXError>(result));
+        return false;
+    }
+    m_blockRows = rows;
+    return true;
+}
+
+void CJPXDecodeFilter::TakeSamples(const void* samples, std::uint32_t component, std::uint64_t row,
+                                   std::uint64_t column, std::uint64_t count) {
+    const auto [depth, isSigned, repeatX, repeatY] = m_components[component];
+    const std::uint64_t step = m_components.size();
+    const std::uint64_t lastRow =
+        static_cast<std::uint64_t>(std::min(m_blockHeight, m_height - m_blockStart));
+    const std::uint64_t end = std::min((row + 1) * repeatY, lastRow);
+    for (std::uint64_t y = row * repeatY; y < end; ++y) {
+        unsigned char* to = m_block.get() + y * m_rowSize;
+        if (depth == 8 && m_bits == 8 && !isSigned && repeatX == 1) {
+            const auto* from = static_cast<const std::uint8_t*>(samples);
+            to += column * step + component;
+            for (std::uint64_t i = 0; i < count; ++i) to[i * step] = from[i];
+            continue;
+        }
+        for (std::uint64_t i = 0; i < count; ++i) {
+            const std::uint32_t sample = ToUnsigned(LoadSample(samples, i, depth), depth, isSigned, m_bits);
+            const std::uint64_t stop = std::min<std::uint64_t>((column + i + 1) * repeatX, m_width);
+            for (std::uint64_t x = (column + i) * repeatX; x < stop; ++x)
+                PutSample(to, x * step + component, m_bits, sample);
+        }
+    }
+}
+
+void CJPXDecodeFilter::Describe(CJPXParameters& parameters) const {
+    parameters.Width = m_width;
+    parameters.Height = static_cast<std::uint32_t>(m_height);
+    parameters.BitsPerComponent = m_bits;
+    parameters.Components = static_cast<std::uint32_t>(m_components.size());
+    parameters.ColorSpace = FromCodec(GetProperty(JP2_PROP_COLOR_SPACE));
+    TakePalette(parameters);
+    if (parameters.Checks & (kJPXBestColorSpecification | kJPXColorMethod | kJPXNoCIEJab))
+        CheckColors(parameters);
+    if (parameters.Checks & (kJPXEqualDepths | kJPXValidDepths | kJPXOpacity)) CheckChannels(parameters);
+}
+
+void CJPXDecodeFilter::TakePalette(CJPXParameters& parameters) const {
+    parameters.Palette.clear();
+    parameters.PaletteEntries = parameters.PaletteChannels = 0;
+    const JP2_Palette* palette = nullptr;
+    if (JP2_Decompress_Get_Palette(m_codec, &palette) != JP2_Success || !palette) return;
+    parameters.PaletteEntries = palette->entryCount;
+    parameters.PaletteChannels = palette->channelCount;
+    for (std::uint32_t entry = 0; entry < palette->entryCount; ++entry) {
+        for (std::uint32_t channel = 0; channel < palette->channelCount; ++channel) {
+            const std::uint32_t depth = palette->depths[channel];
+            const std::uint64_t value = ToUnsigned(palette->columns[channel][entry], depth,
+                                                   palette->signedFlags[channel] != 0, depth);
+            const std::uint64_t largest = (std::uint64_t{1} << depth) - 1;
+            parameters.Palette.push_back(static_cast<unsigned char>(value * 255 / largest));
+        }
+    }
+}
+
+void CJPXDecodeFilter::CheckColors(CJPXParameters& parameters) const {
+    std::uint32_t count = 0;
+    const JP2_Color_Specification* list = nullptr;
+    if (JP2_Decompress_Get_Color_Specifications(m_codec, &count, &list) != JP2_Success || count < 2) return;
+    const std::span specifications(list, count);
+    const auto best = std::ranges::count(specifications, 1u, &JP2_Color_Specification::approximation);
+    if (best != 1) parameters.Checks &= ~std::uint32_t{kJPXBestColorSpecification};
+    for (const JP2_Color_Specification& one : specifications)
+        if (one.colorSpace == JP2_COLOR_GRAY && one.precedence == -128 && one.approximation == 4)
+            parameters.Checks |= kJPXDamaged;
+}
+
+void CJPXDecodeFilter::CheckChannels(CJPXParameters& parameters) const {
+    std::uint32_t& checks = parameters.Checks;
+    const auto fail = [&checks](JPXCheck check) {
+        if (check == kJPXEqualDepths) TraceFinding("JPEG2000 feature not supported.");
+        checks &= ~std::uint32_t{check};
+    };
+    const JP2_Channel_Role* roles = nullptr;
+    std::uint32_t roleCount = 0;
+    if (JP2_Decompress_Get_Component_Mapping(m_codec, &roles, &roleCount) != JP2_Success ||
+        roleCount < m_components.size()) {
+        checks |= kJPXDamaged;
+        return;
+    }
+    const JP2_Palette* palette = nullptr;
+    if (JP2_Decompress_Get_Palette(m_codec, &palette) != JP2_Success) checks |= kJPXDamaged;
+    // The roles of all channels that a palette makes of its index stand first.
+    const std::size_t indexRoles = roleCount - m_components.size();
+    std::uint32_t colors = 0, colorDepth = 0;
+    for (std::size_t i = 0; i < m_components.size(); ++i) {
+        const std::uint32_t depth = m_components[i].depth;
+        if (depth < 1 || depth > 38) {
+            fail(kJPXValidDepths);
+            checks |= kJPXDamaged;
+        }
+        const auto [type, association] = roles[i == 0 ? 0 : i + indexRoles];
+        if (type == 1 || type == 2) {
+            TraceFinding("JPEG2000 opacity channels not supported.");
+            if (parameters.HasOpacity || association != 0) fail(kJPXOpacity);
+            parameters.HasOpacity = true;
+            parameters.IsOpacityPremultiplied = type == 2;
+            continue;
+        }
+        if (type == kUnspecified)
+            checks |= kJPXUnspecifiedChannel;
+        else if (type != 0)
+            checks |= kJPXDamaged;
+        if (type != 0 && type != kUnspecified) continue;
+        ++colors;
+        if (palette) {
+            if (colors > 1) checks |= kJPXDamaged;
+            const std::span depths(palette->depths, palette->channelCount);
+            if (std::ranges::adjacent_find(depths, std::not_equal_to()) != depths.end())
+                fail(kJPXEqualDepths);
+        } else if (colors == 1) {
+            colorDepth = depth;
+        } else if (depth != colorDepth) {
+            fail(kJPXEqualDepths);
+        }
+    }
+    parameters.ColorChannels = colors;
+}
+
+} // namespace BSE
