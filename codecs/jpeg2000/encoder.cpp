@@ -78,10 +78,10 @@ JP2_Tile Encoder::Make_Tile(uint32_t index) {
     JP2_Quantise_Setup(tile, m_handle.rate, 1);
 
     for (JP2_Tile_Component& component : tile.components) {
-        // Narrow irreversible rows need at least one unit for each sample value.
-        const bool unitFits =
-            component.coding.reversible || component.coding.guardBits + component.component.depth <= 11;
-        component.wide = m_image.wideSamples || !unitFits || component.Max_Magnitude_Bits() > maxNarrowBits;
+        // Narrow irreversible rows are only precise enough where a sample unit is at least four of theirs.
+        const bool precise =
+            component.coding.reversible || component.coding.guardBits + component.component.depth <= 9;
+        component.wide = m_image.wideSamples || !precise || component.Max_Magnitude_Bits() > maxNarrowBits;
     }
     if (tile.coding.colorTransform) {
         const bool wide = std::any_of(tile.components.begin(), tile.components.begin() + 3,

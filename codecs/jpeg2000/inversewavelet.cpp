@@ -168,7 +168,7 @@ AnyTransform MakeTransform(std::pmr::memory_resource* memory, const JP2_Tile_Com
 struct JP2_Inverse_Wavelet::State {
     State(std::pmr::memory_resource* memory, const JP2_Tile_Component& component, uint32_t resolution,
           JP2_Codeblock_Source& source)
-        : row(component.resolutions[resolution].bounds.y0), input{component, source},
+        : row(component.resolutions[resolution].bounds.y0), input{component, source, memory},
           transform(MakeTransform(memory, component, resolution)) {}
 
     uint32_t row; // the next one, counted as in the resolution's bounds

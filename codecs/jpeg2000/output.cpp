@@ -39,63 +39,79 @@ int32_t JP2_Component_Output::Push_Direct(const void* row, uint32_t y) {
     return Deliver(m_values.data(), y, wanted.x0, wanted.Width());
 }
 
-// Blocks of rows are averaged into one. A block that starts above the tile belongs to the tile there.
+// Blocks of rows are averaged into one. A block that starts above the tile belongs to the tile there. Of
+// palette indexes, which can't be averaged, the block's first row and in it the last index of each column
+// count.
 int32_t JP2_Component_Output::Push_Averaged(const void* row, uint32_t y) {
     if (y / m_averaging < m_bounds.y0) return JP2_Success;
-    const uint32_t sourceWidth = m_resolution.Width(), width = m_bounds.Width();
-    const bool takeRow = m_rowsMixed == 0 || !m_settings.hasPalette;
-    if (takeRow) {
-        Convert(row, 0, sourceWidth);
-        m_scaled.resize(width);
-        for (uint32_t x = 0, source = 0; x < width; ++x) {
-            int64_t sum = 0, count = 0;
-            for (; source < sourceWidth && uint64_t{source} * width / sourceWidth == x; ++source, ++count)
-                sum += Value(m_values[source]);
-            int64_t value = count > 0 ? sum / count : 0;
-            if (m_settings.hasPalette) value = m_values[source - 1];
-            if (m_rowsMixed > 0) value = (Value(m_scaled[x]) * m_rowsMixed + value) / (m_rowsMixed + 1);
-            m_scaled[x] = static_cast<int32_t>(value);
-        }
+    if (m_rowsMixed == 0 || !m_settings.hasPalette) {
+        Convert(row, 0, m_resolution.Width());
+        Mix_Row();
     }
     ++m_rowsMixed;
     if ((y + 1) % m_averaging != 0 && y + 1 != m_resolution.y1) return JP2_Success;
     m_rowsMixed = 0;
-    return Deliver(m_scaled.data(), y / m_averaging, m_bounds.x0, width);
+    return Deliver(m_scaled.data(), y / m_averaging, m_bounds.x0, m_bounds.Width());
+}
+
+void JP2_Component_Output::Mix_Row() {
+    const uint64_t sourceWidth = m_resolution.Width(), width = m_bounds.Width();
+    m_scaled.resize(width);
+    std::size_t source = 0;
+    for (uint64_t x = 0; x < width; ++x) {
+        int64_t sum = 0, count = 0;
+        for (; source < sourceWidth && source * width / sourceWidth == x; ++source, ++count)
+            sum += Value(m_values[source]);
+        if (m_settings.hasPalette)
+            m_scaled[x] = m_values[source - 1];
+        else
+            m_scaled[x] =
+                static_cast<int32_t>((Value(m_scaled[x]) * m_rowsMixed + sum / count) / (m_rowsMixed + 1));
+    }
 }
 
 int32_t JP2_Component_Output::Push_Enlarged(const void* row, bool isLast) {
     const uint32_t sourceRow = m_row - 1;
     Convert(row, 0, m_resolution.Width());
+    if (m_settings.hasPalette) return Deliver_Repeated(sourceRow);
     if (!m_previous.empty())
         if (int32_t result = Deliver_Blended(m_previous, m_values, sourceRow - 1)) return result;
     m_previous.swap(m_values);
     return isLast ? Deliver_Blended(m_previous, m_previous, sourceRow) : JP2_Success;
 }
 
+int32_t JP2_Component_Output::Deliver_Repeated(uint32_t sourceRow) {
+    m_scaled.clear();
+    for (int32_t value : m_values) m_scaled.insert(m_scaled.end(), m_settings.enlarge, value);
+    for (uint32_t t = 0; t < m_settings.enlarge; ++t)
+        if (int32_t result = Deliver_Scaled(sourceRow, t)) return result;
+    return JP2_Success;
+}
+
+// The rows from one source row up to the next, and in each of them the same between the columns.
 int32_t JP2_Component_Output::Deliver_Blended(const JP2_Vector<int32_t>& from, const JP2_Vector<int32_t>& to,
                                               uint32_t sourceRow) {
     const int64_t factor = m_settings.enlarge;
+    const auto blend = [factor](int64_t a, int64_t b, int64_t step) { return a + (b - a) * step / factor; };
     m_scaled.resize(from.size() * m_settings.enlarge);
-    for (int64_t t = 0; t < factor; ++t) {
-        const auto blend = [factor](int64_t a, int64_t b, int64_t step) {
-            return a + (b - a) * step / factor;
-        };
-        const auto vertical = [&](std::size_t x) {
-            // An index between two others would be a colour of its own.
-            return m_settings.hasPalette ? Value(from[x]) : blend(Value(from[x]), Value(to[x]), t);
-        };
+    for (uint32_t t = 0; t < m_settings.enlarge; ++t) {
         int32_t* out = m_scaled.data();
-        int64_t left = vertical(0);
+        int64_t left = blend(Value(from[0]), Value(to[0]), t);
         for (std::size_t x = 0; x < from.size(); ++x) {
-            const int64_t right = x + 1 < from.size() && !m_settings.hasPalette ? vertical(x + 1) : left;
+            const std::size_t next = std::min(x + 1, from.size() - 1);
+            const int64_t right = blend(Value(from[next]), Value(to[next]), t);
             for (int64_t s = 0; s < factor; ++s) *out++ = static_cast<int32_t>(blend(left, right, s));
-            left = m_settings.hasPalette && x + 1 < from.size() ? vertical(x + 1) : right;
+            left = right;
         }
-        const uint32_t y = m_bounds.y0 + sourceRow * m_settings.enlarge + static_cast<uint32_t>(t);
-        if (int32_t result = Deliver(m_scaled.data(), y, m_bounds.x0, static_cast<uint32_t>(m_scaled.size())))
-            return result;
+        if (int32_t result = Deliver_Scaled(sourceRow, t)) return result;
     }
     return JP2_Success;
+}
+
+// The t-th of the rows made from a source row.
+int32_t JP2_Component_Output::Deliver_Scaled(uint32_t sourceRow, uint32_t t) {
+    return Deliver(m_scaled.data(), m_bounds.y0 + sourceRow * m_settings.enlarge + t, m_bounds.x0,
+                   static_cast<uint32_t>(m_scaled.size()));
 }
 
 int32_t JP2_Component_Output::Deliver(const int32_t* values, uint32_t y, uint32_t x, uint32_t count) {

@@ -31,9 +31,12 @@ private:
     void Convert(const void* row, uint32_t column, uint32_t count);
     int32_t Push_Direct(const void* row, uint32_t y);
     int32_t Push_Averaged(const void* row, uint32_t y);
+    void Mix_Row();
     int32_t Push_Enlarged(const void* row, bool isLast);
+    int32_t Deliver_Repeated(uint32_t sourceRow);
     int32_t Deliver_Blended(const JP2_Vector<int32_t>& from, const JP2_Vector<int32_t>& to,
                             uint32_t sourceRow);
+    int32_t Deliver_Scaled(uint32_t sourceRow, uint32_t t);
     int32_t Deliver(const int32_t* values, uint32_t y, uint32_t x, uint32_t count);
     int64_t Value(int32_t value) const;
 

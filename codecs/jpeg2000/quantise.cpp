@@ -121,16 +121,14 @@ double RawSize(const JP2_Tile& tile) {
 }
 
 // By how much a band's step exceeds the one that costs as much error as the base step, for a file that is
-// `ratio` times smaller than the samples.
+// `ratio` times smaller than the samples. The size comes from cutting the blocks: steps only spare the work
+// of coding what will be cut, and must stay well below what the size allows for, or plain pictures suffer.
 float CoarseningForSize(const JP2_Rate_Settings& settings, float ratio, const JP2_Band& band,
                         uint32_t levels) {
     const bool fine = band.resolution + 1u >= levels;
     float factor = 1;
     if (settings.weightingMode == 0) {
-        if (fine)
-            factor = ratio < 10 ? 0.367f * ratio + 0.5f : 0.55f * ratio;
-        else if (band.resolution >= 1)
-            factor = 0.05f * ratio;
+        if (band.resolution >= 1) factor = (fine ? 0.1f : 0.05f) * ratio;
     } else if (fine && ratio > 10) {
         factor = 0.05f * ratio;
     }

@@ -39,8 +39,9 @@ void JP2_Subband_Decoder<T>::Decode_Strip(JP2_Block_Input& input) {
             for (uint32_t y = 0; y < height; ++y, row += stride) std::fill_n(row, width, T{0});
             continue;
         }
+        if (!input.coder) input.coder = JP2_New<JP2_Block_Decoder>(input.memory);
         const uint32_t* coefficients =
-            input.coder.Decode(data, width, height, m_band->orientation, coding.style);
+            input.coder->Decode(data, width, height, m_band->orientation, coding.style);
         for (uint32_t y = 0; y < height; ++y, row += stride, coefficients += width)
             Dequantise(coefficients, width, coding, row);
     }

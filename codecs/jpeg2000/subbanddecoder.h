@@ -7,7 +7,8 @@
 struct JP2_Block_Input {
     const JP2_Tile_Component& component;
     JP2_Codeblock_Source& source;
-    JP2_Block_Decoder coder{};
+    std::pmr::memory_resource* memory;
+    JP2_Owned<JP2_Block_Decoder> coder{}; // made for the first block: many components may have none
 };
 
 // T is the wavelet's sample type: int16_t, int32_t or float.

@@ -25,7 +25,7 @@ Bytes Box(const std::string& type, const Bytes& content) {
         {Number(static_cast<uint32_t>(content.size() + 8), 4), Bytes(type.begin(), type.end()), content});
 }
 
-// Every component is one level of gray: 10, 20, 30 ...
+// Stripes: the columns of component c alternate between 10 * (c + 1) and 100 more.
 Bytes Codestream(uint16_t components) {
     struct Output {
         Bytes bytes;
@@ -36,7 +36,8 @@ Bytes Codestream(uint16_t components) {
             return 0;
         }
         static int32_t Give(void* samples, uint16_t component, uint32_t, uint32_t, uint32_t count, void*) {
-            std::memset(samples, 10 * (component + 1), count);
+            for (uint32_t x = 0; x < count; ++x)
+                static_cast<uint8_t*>(samples)[x] = static_cast<uint8_t>(10 * (component + 1) + x % 2 * 100);
             return 0;
         }
     } output;
@@ -83,7 +84,7 @@ std::vector<std::pair<uint32_t, uint32_t>> Roles(Decoder& decoder) {
     return list;
 }
 
-// The gray level of every output channel.
+// The first sample of every output channel.
 std::vector<int32_t> Levels(Decoder& decoder) {
     std::vector<int32_t> levels;
     for (const Plane& plane : decoder.Image()) levels.push_back(plane.values[0]);
@@ -139,6 +140,13 @@ TEST(Boxes, PaletteColumnsFollowTheirRoles) {
     EXPECT_EQ(colors->columns[1][0], 0xFFFu);
     EXPECT_EQ(colors->columns[2][1], 3u);
     EXPECT_EQ(colors->depths[1], 12);
+
+    // An index between two others would be another colour.
+    decoder.Set(JP2_PROP_ENLARGE, 2);
+    EXPECT_EQ(decoder.Image()[0].Cut(0, 8, 0, 1).values,
+              (std::vector<int32_t>{10, 10, 110, 110, 10, 10, 110, 110}));
+    decoder.Set(JP2_PROP_REDUCE, 2);
+    EXPECT_EQ(decoder.Image()[0].values, (std::vector<int32_t>{110, 110, 110, 110}));
 
     EXPECT_EQ(Decoder(File(Join({Color(16), mapping}), 2)).result, JP2_Missing_Palette);
     EXPECT_EQ(Decoder(File(Join({Color(16), palette, Definitions({{0, 0, 1}})}), 1)).result,

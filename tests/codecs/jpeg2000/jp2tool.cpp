@@ -308,6 +308,9 @@ void Encode(const std::string& in, const std::string& out, Options options) {
     set(JP2_PROP_HEIGHT, picture.planes.front().height, "height");
     // The wavelet path decides which quantisation styles and qualities are allowed.
     if (options.count("quality") && options["quality"] < 100) options.try_emplace("reversible", 0);
+    // The best quality is no loss at all, which isn't a matter of step sizes.
+    if (options.count("quality") && options["quality"] == 100 && !options.count("reversible"))
+        options.erase("quality");
     if (options.count("reversible")) set(JP2_PROP_REVERSIBLE, options["reversible"], "reversible");
     for (const auto& [name, value] : options) {
         const auto property = properties.find(name);
