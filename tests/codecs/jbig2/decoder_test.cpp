@@ -335,6 +335,25 @@ TEST(Jbig2Decoder, PlacesSymbolsByEveryCorner) {
     }
 }
 
+TEST(Jbig2Decoder, CutsSymbolsOutOfAnUncompressedHeightClass) {
+    // Two symbols of 4 x 2 pixels, side by side in two plain bytes.
+    const Bytes dictionary = Hex("0001 00000002 00000002 B8BF00 A53C 0080");
+    Codec codec;
+    JB2_MQ_Encoder encoder(codec.host.memory, 1);
+    encoder.Encode_Integer(JB2_Integer::IADT, 0);
+    encoder.Encode_Integer(JB2_Integer::IADT, 0);
+    encoder.Encode_Integer(JB2_Integer::IAFS, 1);
+    encoder.Encode_Symbol_ID(1);
+    encoder.Encode_Integer(JB2_Integer::IADS, 2);
+    encoder.Encode_Symbol_ID(0);
+    encoder.Encode_Out_Of_Band(JB2_Integer::IADS);
+    const Bytes text = RegionInfo(12, 2, 0, 0) + Hex("0010") + Number(2) + codec.Finish(encoder);
+    const Page page =
+        DecodeData(codec.caller, Segment(0, 48, 1, PageInfo(12, 2)) + Segment(1, 0, 1, dictionary) +
+                                     Segment(2, 6, 1, text, {1}));
+    EXPECT_EQ(page.rows, (Picture{"..#.#.#.#...", ".##.....##.."}));
+}
+
 TEST(Jbig2Decoder, GivesUpOnHostileSizesInNoTime) {
     const Bytes huge = Number(0xFFFFFFFF), plain = Hex("00 03FFFDFF02FEFEFE 00");
     const Bytes dictionary = Hex("0000 03FFFDFF02FEFEFE") + huge + huge + Hex("0000000000");

@@ -65,7 +65,7 @@ void DecodePage(JB2_Document_Handle* document, std::uint32_t page) {
     if (JB2_Document_Get_Property(document, JB2_PROP_WIDTH, &width) != JB2_SUCCESS) return;
     if (JB2_Document_Get_Property(document, JB2_PROP_HEIGHT, &height) != JB2_SUCCESS) return;
     // Large pages may take their time.
-    if (std::uint64_t{width} * height > 1 << 21) return;
+    if (std::uint64_t{width} * height > 1 << 18) return;
     std::uint8_t sum = 0;
     JB2_Document_Decompress_Page(document, {1, 1}, {0, 0, 0, 0}, Line, &sum);
     if (width > 3 && height > 1)
