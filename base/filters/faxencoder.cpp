@@ -147,7 +147,7 @@ bool CCCITTFaxEncodeFilter::EndImage() {
         }
     }
     Put(0, (8 - m_bitCount) % 8);
-    return m_output->Flush();
+    return !m_output->HasFailed();
 }
 
 } // namespace BSE

@@ -86,7 +86,9 @@ std::uint64_t CRowEncodeFilter::Encode(const unsigned char* from, std::uint64_t 
 }
 
 bool CRowEncodeFilter::OnFinish() {
-    return EndImage() && m_row.empty();
+    // Also when rows are missing: what a failure leaves in the buffer is never written.
+    const bool isComplete = EndImage();
+    return m_output->Flush() && isComplete && m_row.empty();
 }
 
 } // namespace BSE
