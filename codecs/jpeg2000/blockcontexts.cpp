@@ -5,14 +5,14 @@
 namespace T1 {
 namespace {
 
-constexpr std::uint32_t DiagonalLabel(int sides, int diagonals) {
+constexpr uint32_t DiagonalLabel(int sides, int diagonals) {
     if (diagonals >= 3) return 8;
     if (diagonals == 2) return sides >= 1 ? 7 : 6;
     if (diagonals == 1) return sides >= 2 ? 5 : 3 + sides;
     return std::min(sides, 2);
 }
 
-constexpr std::uint32_t StraightLabel(int along, int across, int diagonals) {
+constexpr uint32_t StraightLabel(int along, int across, int diagonals) {
     if (along == 2) return 8;
     if (along == 1) return across >= 1 ? 7 : diagonals >= 1 ? 6 : 5;
     if (across > 0) return 2 + across;
@@ -21,23 +21,23 @@ constexpr std::uint32_t StraightLabel(int along, int across, int diagonals) {
 
 constexpr Zero_Contexts BuildZeroContexts(JP2_Orientation orientation) {
     Zero_Contexts contexts{};
-    for (std::uint32_t i = 0; i < contexts.size(); ++i) {
+    for (uint32_t i = 0; i < contexts.size(); ++i) {
         const auto bit = [i](int n) { return static_cast<int>(i >> n & 1); };
         const int horizontal = bit(3) + bit(5);
         const int vertical = bit(1) + bit(7);
         const int diagonals = bit(0) + bit(2) + bit(6) + bit(8);
-        const std::uint32_t label =
+        const uint32_t label =
             orientation == JP2_Orientation::HH   ? DiagonalLabel(horizontal + vertical, diagonals)
             : orientation == JP2_Orientation::HL ? StraightLabel(vertical, horizontal, diagonals)
                                                  : StraightLabel(horizontal, vertical, diagonals);
-        contexts[i] = static_cast<std::uint8_t>(label + 1);
+        contexts[i] = static_cast<uint8_t>(label + 1);
     }
     return contexts;
 }
 
-constexpr std::array<std::uint8_t, 256> BuildSignContexts() {
-    std::array<std::uint8_t, 256> contexts{};
-    for (std::uint32_t i = 0; i < contexts.size(); ++i) {
+constexpr std::array<uint8_t, 256> BuildSignContexts() {
+    std::array<uint8_t, 256> contexts{};
+    for (uint32_t i = 0; i < contexts.size(); ++i) {
         // Each neighbour has its sign below its significance.
         const auto contribution = [i](int n) {
             if (!(i >> (n + 1) & 1)) return 0;
@@ -47,7 +47,7 @@ constexpr std::array<std::uint8_t, 256> BuildSignContexts() {
         const int horizontal = std::clamp(contribution(2) + contribution(4), -1, 1);
         const bool flip = horizontal < 0 || (horizontal == 0 && vertical < 0);
         const int label = horizontal == 0 ? 9 + vertical * vertical : 12 + horizontal * vertical;
-        contexts[i] = static_cast<std::uint8_t>(2 * (label + 1) + flip);
+        contexts[i] = static_cast<uint8_t>(2 * (label + 1) + flip);
     }
     return contexts;
 }
@@ -58,7 +58,7 @@ constexpr Zero_Contexts kDiagonal = BuildZeroContexts(JP2_Orientation::HH);
 
 } // namespace
 
-constexpr std::array<std::uint8_t, 256> Sign_Contexts = BuildSignContexts();
+constexpr std::array<uint8_t, 256> Sign_Contexts = BuildSignContexts();
 
 const Zero_Contexts& Zero_Contexts_Of(JP2_Orientation orientation) {
     switch (orientation) {

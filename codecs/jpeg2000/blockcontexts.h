@@ -18,14 +18,14 @@
 #include <array>
 #include <cstdint>
 
-inline constexpr std::uint32_t JP2_T1_MAX_SAMPLES = 4096;
-inline constexpr std::uint32_t JP2_T1_MAX_EDGE = 1024;
+inline constexpr uint32_t JP2_T1_MAX_SAMPLES = 4096;
+inline constexpr uint32_t JP2_T1_MAX_EDGE = 1024;
 // Columns of a block with one spare column at each side of a stripe, and a spare stripe above and below.
-inline constexpr std::uint32_t JP2_T1_MAX_COLUMNS = 3 * (JP2_T1_MAX_EDGE + 2);
+inline constexpr uint32_t JP2_T1_MAX_COLUMNS = 3 * (JP2_T1_MAX_EDGE + 2);
 
 namespace T1 {
 
-using Column = std::uint64_t;
+using Column = uint64_t;
 
 inline constexpr Column kSelf = Column{1} << 4;
 inline constexpr Column kNeighbours = 0x1EF;
@@ -35,11 +35,11 @@ inline constexpr int kRefined = 37;
 // One bit for each row, in the places that the shifts by 3r lead to.
 inline constexpr Column kAllRows = 0x249;
 
-inline constexpr std::uint32_t kFirstRefinement = 15; // one more with a significant neighbour
-inline constexpr std::uint32_t kLaterRefinement = 17;
+inline constexpr uint32_t kFirstRefinement = 15; // one more with a significant neighbour
+inline constexpr uint32_t kLaterRefinement = 17;
 
 // Rows of the stripe that lie inside a block with `left` rows from the stripe's top on.
-inline Column Rows(std::uint32_t left) {
+inline Column Rows(uint32_t left) {
     return left >= 4 ? kAllRows : kAllRows & ((Column{1} << (3 * left)) - 1);
 }
 
@@ -79,15 +79,15 @@ inline void Mark_Significant(Column* place, Column& column, std::ptrdiff_t strid
 }
 
 // Index into Sign_Contexts for the row that was shifted down.
-inline std::uint32_t Sign_Index(Column shifted) {
-    return static_cast<std::uint32_t>((shifted & 0xAA) | (shifted >> 18 & 0x55));
+inline uint32_t Sign_Index(Column shifted) {
+    return static_cast<uint32_t>((shifted & 0xAA) | (shifted >> 18 & 0x55));
 }
 
 // Context of a significance decision by the 3 x 3 neighbourhood (Table D.1).
-using Zero_Contexts = std::array<std::uint8_t, 512>;
+using Zero_Contexts = std::array<uint8_t, 512>;
 const Zero_Contexts& Zero_Contexts_Of(JP2_Orientation orientation);
 
 // 2 * context + the bit that turns a sign into the decision (Table D.3).
-extern const std::array<std::uint8_t, 256> Sign_Contexts;
+extern const std::array<uint8_t, 256> Sign_Contexts;
 
 } // namespace T1

@@ -27,39 +27,29 @@ JP2_Coded_Block JP2_Block_Encoder::Encode(const Task& task) {
     Collect_Bits(31, m_signs.data());
     m_output[0] = 0;
     m_coder.Init(m_output.data() + 1);
+    m_decision = m_decisions.data();
 
     for (m_bitplane = bitplanes; m_bitplane-- > 0;) {
         Collect_Bits(m_bitplane, m_bits.data());
         if (m_bitplane + 1 != bitplanes) {
-            m_decision = m_decisions.data();
             measured ? Significance_Pass<true>() : Significance_Pass<false>();
             End_Pass(false);
             measured ? Refinement_Pass<true>() : Refinement_Pass<false>();
             End_Pass(false);
         }
-        m_decision = m_decisions.data();
         measured ? Cleanup_Pass<true>() : Cleanup_Pass<false>();
         if (task.style & JP2_STYLE_SEGMENTATION)
             for (const uint8_t bit : {1, 0, 1, 0}) *m_decision++ = 2 * JP2_MQ_UNIFORM + bit;
         End_Pass(m_bitplane == 0);
     }
 
-    const uint8_t* output = m_output.data() + 1;
-    const uint32_t length = m_coder.Stored();
-    for (JP2_Pass& pass : std::span(m_passes).first(m_passCount)) pass.length = std::min(pass.length, length);
-    // A decoder supplies a trailing 0xFF, and ones after it, by itself.
+    const std::span<const uint8_t> output = std::span(m_output).subspan(1, m_coder.Stored());
     for (JP2_Pass& pass : std::span(m_passes).first(m_passCount - 1)) {
-        uint32_t& end = pass.length;
-        for (;;) {
-            if (end > 0 && output[end - 1] == 0xFF)
-                --end;
-            else if (end > 1 && output[end - 2] == 0xFF && output[end - 1] == 0x7F)
-                end -= 2;
-            else
-                break;
-        }
+        const std::size_t length = std::min<std::size_t>(pass.length, output.size());
+        pass.length = static_cast<uint32_t>(JP2_MQ_Needed_Length(output.first(length)));
     }
-    return {{output, length}, std::span(m_passes).first(m_passCount), bitplanes};
+    m_passes[m_passCount - 1].length = static_cast<uint32_t>(output.size());
+    return {output, std::span(m_passes).first(m_passCount), bitplanes};
 }
 
 // Codes what the pass decided, and notes where it ends.

@@ -8,9 +8,9 @@
 namespace {
 
 struct Row {
-    std::uint16_t qe;
-    std::uint8_t nmps;
-    std::uint8_t nlps;
+    uint16_t qe;
+    uint8_t nmps;
+    uint8_t nlps;
     bool switches;
 };
 
@@ -35,28 +35,28 @@ constexpr std::array<JP2_MQ_State, 94> BuildStates() {
     for (std::size_t i = 0; i < states.size(); ++i) {
         const Row& row = kRows[i / 2];
         const std::size_t mps = i % 2;
-        states[i] = JP2_MQ_State(row.qe, mps, static_cast<std::uint64_t>(std::countl_zero(row.qe)),
+        states[i] = JP2_MQ_State(row.qe, mps, static_cast<uint64_t>(std::countl_zero(row.qe)),
                                  2u * row.nmps + mps, 2u * row.nlps + (row.switches ? 1 - mps : mps));
     }
     return states;
 }
 
 struct CodeRegister {
-    std::uint32_t c;
-    std::uint32_t ct;
+    uint32_t c;
+    uint32_t ct;
 };
 
 // BYTEOUT of C.2.7.
-inline CodeRegister ByteOut(std::uint32_t c, std::uint8_t*& pending) {
+inline CodeRegister ByteOut(uint32_t c, uint8_t*& pending) {
     if (*pending != 0xFF && c >= 0x8000000) {
         ++*pending;
         c &= 0x7FFFFFF;
     }
     if (*pending == 0xFF) {
-        *++pending = static_cast<std::uint8_t>(c >> 20);
+        *++pending = static_cast<uint8_t>(c >> 20);
         return {c & 0xFFFFF, 7};
     }
-    *++pending = static_cast<std::uint8_t>(c >> 19);
+    *++pending = static_cast<uint8_t>(c >> 19);
     return {c & 0x7FFFF, 8};
 }
 
@@ -71,7 +71,7 @@ void JP2_MQ_Reset_Contexts(JP2_MQ_Contexts& contexts) {
     contexts[JP2_MQ_UNIFORM] = JP2_MQ_States[2 * 46];
 }
 
-void JP2_MQ_Encoder::Init(std::uint8_t* output) {
+void JP2_MQ_Encoder::Init(uint8_t* output) {
     m_start = output;
     m_pending = output - 1;
     Begin_Codeword();
@@ -85,24 +85,24 @@ void JP2_MQ_Encoder::Begin_Codeword() {
     m_codeword = m_pending + 1;
 }
 
-void JP2_MQ_Encoder::Encode(std::span<const std::uint8_t> decisions) {
-    std::uint32_t a = m_a, c = m_c, ct = m_ct;
-    std::uint8_t* pending = m_pending;
+void JP2_MQ_Encoder::Encode(std::span<const uint8_t> decisions) {
+    uint32_t a = m_a, c = m_c, ct = m_ct;
+    uint8_t* pending = m_pending;
     // Whether a decision is the probable one, and whether it needs renormalisation, is close to random, so
     // the common path has no branch on either.
-    for (const std::uint8_t decision : decisions) {
+    for (const uint8_t decision : decisions) {
         JP2_MQ_State& context = m_contexts[decision >> 1];
         const JP2_MQ_State state = context;
-        const std::uint32_t qe = state.Qe();
-        const std::uint32_t lps = (decision & 1) ^ state.Mps();
+        const uint32_t qe = state.Qe();
+        const uint32_t lps = (decision & 1) ^ state.Mps();
         a -= qe;
         const JP2_MQ_State successor = JP2_MQ_States[state.Next(lps)];
         // The more probable symbol has the upper part of the interval, or the larger one if that is the
         // lower.
-        const std::uint32_t lower = -(lps ^ static_cast<std::uint32_t>(a < qe));
-        const std::uint32_t small = a < 0x8000;
-        std::uint32_t shift = small + (a < 0x4000);
-        shift = (lower & (static_cast<std::uint32_t>(state.Shift()) ^ shift)) ^ shift;
+        const uint32_t lower = -(lps ^ static_cast<uint32_t>(a < qe));
+        const uint32_t small = a < 0x8000;
+        uint32_t shift = small + (a < 0x4000);
+        shift = (lower & (static_cast<uint32_t>(state.Shift()) ^ shift)) ^ shift;
         c += qe & ~lower;
         a = ((lower & (a ^ qe)) ^ a) << shift;
         context = JP2_MQ_State::Select(lps | small, successor, state);
@@ -122,7 +122,7 @@ void JP2_MQ_Encoder::Encode(std::span<const std::uint8_t> decisions) {
 }
 
 void JP2_MQ_Encoder::Flush() {
-    const std::uint32_t top = m_c + m_a;
+    const uint32_t top = m_c + m_a;
     m_c |= 0xFFFF;
     if (m_c >= top) m_c -= 0x8000;
     for (int i = 0; i < 2; ++i) {
@@ -130,17 +130,8 @@ void JP2_MQ_Encoder::Flush() {
         m_c = next.c;
         m_ct = next.ct;
     }
-    // A decoder supplies these bits itself past the end of the data.
-    for (;;) {
-        if (m_pending >= m_codeword && *m_pending == 0xFF)
-            --m_pending;
-        else if (m_pending > m_codeword && m_pending[-1] == 0xFF && *m_pending == 0x7F)
-            m_pending -= 2;
-        else
-            break;
-    }
-    ++m_pending;
-    // Now one past the codeword, as Stored expects of a byte that is still pending.
+    // One past the codeword, as Stored expects of a byte that is still pending.
+    m_pending = m_codeword + JP2_MQ_Needed_Length({m_codeword, m_pending + 1});
 }
 
 void JP2_MQ_Encoder::Restart() {
@@ -149,17 +140,29 @@ void JP2_MQ_Encoder::Restart() {
     Begin_Codeword();
 }
 
-std::uint32_t JP2_MQ_Encoder::Stored() const {
+uint32_t JP2_MQ_Encoder::Stored() const {
     // Before the first byte of a codeword nothing is pending.
-    return static_cast<std::uint32_t>(std::max(m_pending, m_codeword) - m_start);
+    return static_cast<uint32_t>(std::max(m_pending, m_codeword) - m_start);
 }
 
-std::uint32_t JP2_MQ_Encoder::Length_Estimate() const {
+uint32_t JP2_MQ_Encoder::Length_Estimate() const {
     const bool mayStuff = m_pending >= m_codeword && *m_pending >= 0xFE;
     return m_ct < (mayStuff ? 5u : 4u) ? 5 : 4;
 }
 
-void JP2_MQ_Decoder::Begin(std::span<const std::uint8_t> segment) {
+std::size_t JP2_MQ_Needed_Length(std::span<const uint8_t> codeword) {
+    std::size_t length = codeword.size();
+    for (;;) {
+        if (length > 0 && codeword[length - 1] == 0xFF)
+            --length;
+        else if (length > 1 && codeword[length - 2] == 0xFF && codeword[length - 1] == 0x7F)
+            length -= 2;
+        else
+            return length;
+    }
+}
+
+void JP2_MQ_Decoder::Begin_Raw(std::span<const uint8_t> segment) {
     m_next = segment.data();
     m_end = m_next + segment.size();
     m_supplied = 0;
@@ -167,25 +170,21 @@ void JP2_MQ_Decoder::Begin(std::span<const std::uint8_t> segment) {
     m_rawBits = 0;
 }
 
-void JP2_MQ_Decoder::Begin_MQ(std::span<const std::uint8_t> segment) {
-    Begin(segment);
+void JP2_MQ_Decoder::Begin_MQ(std::span<const uint8_t> segment) {
+    Begin_Raw(segment);
     // The first bit of the data stands one below the top bit of the interval.
     const Filled filled = Fill(0, -15);
     registers = {0, filled.c, filled.bits};
 }
 
-void JP2_MQ_Decoder::Begin_Raw(std::span<const std::uint8_t> segment) {
-    Begin(segment);
-}
-
-JP2_MQ_Decoder::Filled JP2_MQ_Decoder::Fill(std::uint64_t c, std::int64_t bits) {
+JP2_MQ_Decoder::Filled JP2_MQ_Decoder::Fill(uint64_t c, int64_t bits) {
     if (m_byte != 0xFF && m_end - m_next >= 4) {
-        const std::uint32_t four = common::LoadBigEndian<std::uint32_t>(m_next);
+        const uint32_t four = common::LoadBigEndian<uint32_t>(m_next);
         const bool stuffing = ((~four - 0x01010101u) & four & 0x80808080u) != 0;
         if (!stuffing) {
             m_next += 4;
             m_byte = four & 0xFF;
-            return {c + (std::uint64_t{four} << (kFraction - bits - 32)), bits + 32};
+            return {c + (uint64_t{four} << (kFraction - bits - 32)), bits + 32};
         }
     }
     while (bits <= kFraction - 8) {
@@ -193,18 +192,18 @@ JP2_MQ_Decoder::Filled JP2_MQ_Decoder::Fill(std::uint64_t c, std::int64_t bits) 
             // Ones for good: the data ended, or a marker stands in it.
             m_end = m_next;
             m_supplied += kFraction - bits;
-            return {c + ((std::uint64_t{1} << (kFraction - bits)) - 1), kFraction};
+            return {c + ((uint64_t{1} << (kFraction - bits)) - 1), kFraction};
         }
         // After 0xFF a byte has only seven new bits; its top one is a carry.
         const int width = m_byte == 0xFF ? 7 : 8;
         m_byte = *m_next++;
-        c += std::uint64_t{m_byte} << (kFraction - bits - width);
+        c += uint64_t{m_byte} << (kFraction - bits - width);
         bits += width;
     }
     return {c, bits};
 }
 
-std::uint32_t JP2_MQ_Decoder::Read_Raw_Bit() {
+uint32_t JP2_MQ_Decoder::Read_Raw_Bit() {
     if (m_rawBits == 0) {
         if (m_next == m_end || (m_byte == 0xFF && *m_next > 0x8F)) {
             m_end = m_next;

@@ -1,7 +1,7 @@
 #include "codecs/jpeg2000/subbandencoder.h"
 
 #include <algorithm>
-#include <cmath>
+#include <type_traits>
 
 namespace {
 

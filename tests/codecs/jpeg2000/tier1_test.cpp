@@ -68,6 +68,7 @@ TEST_F(Tier1, EveryStyleComesBackExactly) {
                 const JP2_Coded_Block block =
                     Encode(coefficients, size, static_cast<uint8_t>(style), orientation);
                 if (block.passes.empty()) continue;
+                ASSERT_EQ(block.passes.back().length, block.bytes.size());
                 const uint32_t* decoded =
                     Decode(block, block.passes.size(), size, static_cast<uint8_t>(style), orientation);
                 for (std::size_t i = 0; i < coefficients.size(); ++i)
