@@ -76,9 +76,9 @@ bool CDCTDecodeFilter::Codec::Create() {
 }
 
 // Without more data the library stops where it is, and so does the image. Only an image in several scans, all
-// of which are read before the first row comes, gets an end to work with.
+// of which are read before the first row comes, gets an end to work with: here, or within a marker segment,
+// which must not be taken for its content, by the caller.
 bool CDCTDecodeFilter::Codec::Fill() {
-    static constexpr JOCTET end[] = {0xFF, JPEG_EOI};
     std::basic_string_view<unsigned char> bytes;
     try {
         input->Consume(lent);
@@ -89,10 +89,10 @@ bool CDCTDecodeFilter::Codec::Fill() {
         return false;
     }
     if (bytes.empty()) {
-        if (!isStarting || !jpeg_has_multiple_scans(&jpeg)) return false;
+        static constexpr JOCTET end[] = {0xFF, JPEG_EOI};
         source.next_input_byte = end;
-        source.bytes_in_buffer = sizeof end;
-        return true;
+        source.bytes_in_buffer = isStarting && jpeg.unread_marker == 0 ? sizeof end : 0;
+        return source.bytes_in_buffer > 0;
     }
     // The header goes in byte by byte, so that its sizes can be replaced before they are used.
     if (isInHeader) {
@@ -204,9 +204,10 @@ bool CDCTDecodeFilter::Start() {
     if (!Check(m_codec->ReadHeader(*m_input, true))) return false;
     m_codec->ApplyTransform(m_wanted.ColorTransform);
     m_codec->jpeg.mem->max_memory_to_use = m_codec->memory;
-    m_codec->isStarting = true;
-    const bool succeeded =
-        m_codec->errors.Run([codec = m_codec.get()] { jpeg_start_decompress(&codec->jpeg); });
+    m_codec->isStarting = jpeg_has_multiple_scans(&m_codec->jpeg);
+    const bool succeeded = m_codec->errors.Run([codec = m_codec.get()] {
+        while (!jpeg_start_decompress(&codec->jpeg)) codec->jpeg.unread_marker = JPEG_EOI;
+    });
     if (!Check(succeeded)) return false;
     m_codec->isStarting = false;
     m_codec->isFinished = false;
