@@ -27,13 +27,13 @@ TEST(PdfLibrary, MakesEnginesByTheSelectedName) {
     EXPECT_FALSE(library.GetCMS(nullptr, true)) << "no engine was plugged in";
     library.SetServices({&RecordRequest, nullptr});
     EXPECT_TRUE(library.SetCMSEngine("lcms"));
-    library.GetCMS(nullptr, true);
+    EXPECT_FALSE(library.GetCMS(nullptr, true));
     EXPECT_EQ(requestedEngine, "lcms");
     EXPECT_EQ(requestedProfile, library.GetRGBProfile());
-    library.GetCMS("none", true);
+    EXPECT_FALSE(library.GetCMS("none", true));
     EXPECT_EQ(requestedEngine, "none");
     library.SetCMSEngine(std::string(2000, 'x'));
-    library.GetCMS(nullptr, true);
+    EXPECT_FALSE(library.GetCMS(nullptr, true));
     EXPECT_EQ(requestedEngine, std::string(1023, 'x'));
     library.SetServices({});
 }

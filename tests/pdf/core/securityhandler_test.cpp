@@ -129,7 +129,7 @@ TEST(Encryption, OpensFilesOfQpdf) {
                   0)
             << c.options;
         EXPECT_EQ(Describe(path, c.user), kDescription) << c.options;
-        if (*c.owner) EXPECT_EQ(Describe(path, c.owner), kDescription) << c.options;
+        EXPECT_EQ(Describe(path, *c.owner ? c.owner : c.user), kDescription) << c.options;
         EXPECT_EQ(Describe(path, "third"), "refused") << c.options;
         EXPECT_EQ(Describe(path, ""), "refused") << c.options;
     }
