@@ -110,7 +110,7 @@ int32_t Encoder::Plan_Target_Size() {
     uint64_t fixed = m_handle.sink.Extent() + endMarker;
     for (uint32_t t = 0; t < m_image.Tile_Count(); ++t) {
         const JP2_Tile tile = Make_Tile(t);
-        fixed += Header_Length(tile) + JP2_Precinct_Count(tile) * tile.coding.layers;
+        fixed += Header_Length(tile) + JP2_Empty_Layer_Length(tile) * tile.coding.layers;
     }
     if (m_handle.rate.targetSize < fixed) return JP2_Requested_File_Size_Too_Small;
     m_sharedBytes = m_handle.rate.targetSize - fixed;
@@ -127,7 +127,7 @@ uint64_t Encoder::Tile_Target(const JP2_Tile& tile) const {
     if (m_handle.rate.mode != 2) return 0;
     const double share = static_cast<double>(tile.bounds.Width()) / (m_image.xsiz - m_image.xosiz) *
                          tile.bounds.Height() / (m_image.ysiz - m_image.yosiz);
-    return JP2_Precinct_Count(tile) * tile.coding.layers +
+    return JP2_Empty_Layer_Length(tile) * tile.coding.layers +
            static_cast<uint64_t>(share * static_cast<double>(m_sharedBytes));
 }
 
@@ -149,7 +149,7 @@ int32_t Encoder::Encode_Tile(uint32_t index) {
         const std::size_t added = Header_Length(tile) - planned;
         const uint64_t target = Tile_Target(tile);
         JP2_Vector<uint64_t> budgets(m_memory);
-        JP2_Rate_Layer_Budgets(tile, target > added ? target - added : target, planned, budgets);
+        JP2_Rate_Layer_Budgets(tile, target > added ? target - added : target, budgets);
         JP2_Rate_Allocate_Tile(tile, budgets, packets);
     }
     return Write_Tile(tile, packets);

@@ -15,8 +15,8 @@ class Allocation {
 public:
     Allocation(const JP2_Tile& tile, std::span<uint64_t> budgets, JP2_Packet_Writer& packets)
         : m_tile(tile), m_budgets(budgets), m_packets(packets), m_blocks(packets.Blocks()),
-          m_order(m_blocks.get_allocator()), m_closed(m_blocks.size(), false, m_blocks.get_allocator()),
-          m_header(m_blocks.get_allocator()) {}
+          m_order(m_blocks.get_allocator()), m_taken(m_blocks.get_allocator()),
+          m_closed(m_blocks.size(), false, m_blocks.get_allocator()), m_header(m_blocks.get_allocator()) {}
 
     void Run() {
         // Slopes fall from step to step, so a block's steps stay in order among those of all others.
@@ -32,11 +32,13 @@ public:
             if (m_layer > 0)
                 for (JP2_Stored_Block& block : m_blocks)
                     block.layerSteps[m_layer] = block.layerSteps[m_layer - 1];
-            const std::size_t start = m_next;
+            m_taken.clear();
             Fill_Estimated();
-            if (m_next == m_order.size() && Budget() == JP2_UNLIMITED) continue;
-            Take_Back(start);
-            Fill_Exact();
+            if (Budget() == JP2_UNLIMITED) return;
+            Take_Back();
+            if (m_used <= Budget()) Fill_Exact();
+            Take_Back();
+            if (!Last_Layer()) Hand_On();
         }
     }
 
@@ -53,9 +55,10 @@ private:
         const JP2_Stored_Block& block = m_blocks[candidate.block];
         return block.Length(candidate.step + 1) - block.Length(candidate.step);
     }
-    void Include(const Candidate& candidate) {
+    void Include_Next() {
+        const Candidate& candidate = m_order[m_next];
         m_blocks[candidate.block].layerSteps[m_layer] = static_cast<uint8_t>(candidate.step + 1);
-        ++m_next;
+        m_taken.push_back(m_next++);
     }
 
     // Places most of the layer without forming a packet header.
@@ -66,28 +69,36 @@ private:
             used += std::max<uint64_t>(2 * uint64_t{blocks.Width()} * blocks.Height(), 10);
         });
         if (used > Budget()) return;
-        for (; m_next < m_order.size() && Cost(m_order[m_next]) <= Budget() - used; Include(m_order[m_next]))
+        for (; m_next < m_order.size() && Cost(m_order[m_next]) <= Budget() - used; Include_Next())
             used += Cost(m_order[m_next]);
     }
 
-    // The estimate may have been too low. What was placed last then leaves the layer again.
-    void Take_Back(std::size_t start) {
+    // What was placed by estimate may be too much. The last steps then leave the layer again.
+    void Take_Back() {
         Measure();
-        while (m_used > Budget() && m_next > start) {
+        while (m_used > Budget() && !m_taken.empty()) {
             uint64_t freed = 0;
-            while (m_used - freed > Budget() && m_next > start) {
-                const Candidate& candidate = m_order[--m_next];
-                freed += Cost(candidate);
+            while (m_used - freed > Budget() && !m_taken.empty()) {
+                m_next = m_taken.back();
+                m_taken.pop_back();
+                const Candidate& candidate = m_order[m_next];
                 m_blocks[candidate.block].layerSteps[m_layer] = static_cast<uint8_t>(candidate.step);
+                freed += Cost(candidate);
             }
             Measure();
         }
     }
 
+    void Hand_On() {
+        uint64_t& next = m_budgets[m_layer + 1];
+        if (next == JP2_UNLIMITED) return;
+        next += Budget();
+        next -= std::min(next, m_used);
+    }
+
     // Fills the rest step by step. Each is charged a byte for what it adds to the packet header; what that
     // was too much is found by measuring again where it matters.
     void Fill_Exact() {
-        if (m_used > Budget()) return;
         uint64_t slack = 0;
         while (m_next < m_order.size()) {
             const Candidate& candidate = m_order[m_next];
@@ -97,10 +108,7 @@ private:
                 continue;
             }
             if (cost > Budget() - m_used) {
-                if (!Last_Layer()) {
-                    if (m_budgets[m_layer + 1] != JP2_UNLIMITED) m_budgets[m_layer + 1] += Budget() - m_used;
-                    return;
-                }
+                if (!Last_Layer()) return;
                 if (cost <= slack + Budget() - m_used) {
                     Measure();
                     slack = 0;
@@ -112,7 +120,7 @@ private:
                     continue;
                 }
             }
-            Include(candidate);
+            Include_Next();
             m_used += cost;
             ++slack;
         }
@@ -137,7 +145,8 @@ private:
     JP2_Vector<JP2_Stored_Block>& m_blocks;
     JP2_Vector<Candidate> m_order; // the steepest first
     std::size_t m_next = 0;
-    JP2_Vector<bool> m_closed; // one step didn't fit, so the later ones can't follow
+    JP2_Vector<std::size_t> m_taken; // by the current layer, as positions in m_order
+    JP2_Vector<bool> m_closed;       // one step didn't fit, so the later ones can't follow
     JP2_Vector<uint8_t> m_header;
     uint32_t m_layer = 0;
     uint64_t m_used = 0;
@@ -145,21 +154,27 @@ private:
 
 } // namespace
 
-uint64_t JP2_Precinct_Count(const JP2_Tile& tile) {
-    uint64_t count = 0;
-    for (const JP2_Tile_Component& component : tile.components)
-        for (const JP2_Resolution& resolution : component.resolutions) count += resolution.Precincts();
-    return count;
+uint64_t JP2_Empty_Layer_Length(const JP2_Tile& tile) {
+    const uint64_t markers = (tile.coding.sop ? 6 : 0) + (tile.coding.eph ? 2 : 0);
+    uint64_t length = 0;
+    ForPrecincts(tile, [&](const JP2_Packet& packet, const JP2_Resolution& resolution) {
+        uint64_t blocks = 0;
+        for (uint32_t b = 0; b < resolution.bandCount; ++b) {
+            const JP2_Rect area = resolution.Precinct_Blocks(packet.precinct, b);
+            blocks += uint64_t{area.Width()} * area.Height();
+        }
+        // One bit for the packet, and up to 4/3 for each block and its share of the tag tree.
+        length += markers + 1 + blocks / 6;
+    });
+    return length;
 }
 
-void JP2_Rate_Layer_Budgets(const JP2_Tile& tile, uint64_t target, uint64_t headerLength,
-                            JP2_Vector<uint64_t>& budgets) {
+void JP2_Rate_Layer_Budgets(const JP2_Tile& tile, uint64_t target, JP2_Vector<uint64_t>& budgets) {
     const uint32_t layers = tile.coding.layers;
     budgets.assign(layers, target);
     if (layers < 2) return;
 
-    const uint64_t precincts = JP2_Precinct_Count(tile);
-    uint64_t left = target > headerLength ? target - headerLength : 0;
+    uint64_t left = target;
     if (target == 0) {
         double size = 0;
         for (const JP2_Tile_Component& component : tile.components)
@@ -167,17 +182,15 @@ void JP2_Rate_Layer_Budgets(const JP2_Tile& tile, uint64_t target, uint64_t head
                     component.component.depth / 8;
         left = static_cast<uint64_t>(size / 2);
     }
-    if (left >= layers * precincts) left -= layers * precincts;
+    const uint64_t empty = JP2_Empty_Layer_Length(tile);
+    left -= std::min(left, layers * empty);
     for (uint32_t i = 0; i < layers; ++i) {
         const uint64_t share = std::max<uint64_t>(left / ((uint64_t{1} << (layers - i)) - 1), 100 + 30 * i);
         const uint64_t budget = std::min(share, left);
         left -= budget;
-        budgets[i] = budget + precincts;
+        budgets[i] = budget + empty;
     }
-    if (target == 0)
-        budgets.back() = JP2_UNLIMITED;
-    else
-        budgets.front() += headerLength;
+    if (target == 0) budgets.back() = JP2_UNLIMITED;
 }
 
 void JP2_Rate_Allocate_Tile(const JP2_Tile& tile, std::span<uint64_t> budgets, JP2_Packet_Writer& packets) {

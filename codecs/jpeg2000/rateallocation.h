@@ -7,12 +7,12 @@
 // What may still be written without limit.
 constexpr uint64_t JP2_UNLIMITED = UINT64_MAX;
 
-uint64_t JP2_Precinct_Count(const JP2_Tile& tile);
+// What the packets of one layer take although no code-block adds anything to them.
+uint64_t JP2_Empty_Layer_Length(const JP2_Tile& tile);
 
-// Bytes for the packets of each layer, each about twice those of the one before. `target` is the size of the
-// tile-part with its header; 0 means none: then the last layer takes all that is left.
-void JP2_Rate_Layer_Budgets(const JP2_Tile& tile, uint64_t target, uint64_t headerLength,
-                            JP2_Vector<uint64_t>& budgets);
+// Bytes for the packets of each layer, each about twice those of the one before. `target` is for all of them;
+// 0 means none: then the last layer takes all that is left.
+void JP2_Rate_Layer_Budgets(const JP2_Tile& tile, uint64_t target, JP2_Vector<uint64_t>& budgets);
 
 // Fills the layers of a tile whose blocks are complete. No layer exceeds its budget unless its packet headers
 // alone do.

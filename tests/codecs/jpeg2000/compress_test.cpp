@@ -223,12 +223,13 @@ TEST(Jpeg2000Rate, DoublesTheBudgetFromLayerToLayer) {
     tile.coding.layers = 3;
     JP2_Tile_Component& component = tile.components.emplace_back(std::pmr::new_delete_resource());
     component.component.depth = 8;
-    component.bounds = {0, 0, 140, 100};
-    component.coding.levels = 5;
-    component.Build(); // six precincts
+    component.bounds = {0, 0, 76, 185};
+    component.coding.levels = 9;
+    component.coding.xcb = component.coding.ycb = 10;
+    component.Build(); // ten precincts with a block or three
     JP2_Vector<uint64_t> budgets;
-    JP2_Rate_Layer_Budgets(tile, 0, 14, budgets);
-    EXPECT_EQ(budgets, (JP2_Vector<uint64_t>{6982 / 7 + 6, (6982 - 6982 / 7) / 3 + 6, JP2_UNLIMITED}));
-    JP2_Rate_Layer_Budgets(tile, 7032, 14, budgets);
+    JP2_Rate_Layer_Budgets(tile, 0, budgets);
+    EXPECT_EQ(budgets, (JP2_Vector<uint64_t>{1010, 2010, JP2_UNLIMITED}));
+    JP2_Rate_Layer_Budgets(tile, 7032, budgets);
     EXPECT_EQ(budgets[0] + budgets[1] + budgets[2], 7032u);
 }

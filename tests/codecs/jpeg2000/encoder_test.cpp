@@ -256,7 +256,7 @@ TEST(Jpeg2000Encoder, QualityTradesErrorForSize) {
 TEST(Jpeg2000Encoder, MeetsTheTargetSizeFromBelow) {
     const std::vector<Plane> planes = Photograph(256, 200, 3);
     for (const uintptr_t reversible : {0, 1})
-        for (const uintptr_t layers : {1, 5})
+        for (const uintptr_t layers : {1, 31})
             for (const uintptr_t tileWidth : {0, 100})
                 for (const std::size_t target : {5000, 20000}) {
                     SCOPED_TRACE(testing::Message()
