@@ -1,5 +1,6 @@
 #include "codecs/jpeg2000/encoder.h"
 
+#include "codecs/jpeg2000/blockencoder.h"
 #include "codecs/jpeg2000/codestreamwriter.h"
 #include "codecs/jpeg2000/rateallocation.h"
 #include "codecs/jpeg2000/samples.h"
@@ -13,7 +14,7 @@ class Encoder {
 public:
     explicit Encoder(JP2_Compress_Handle& handle)
         : m_handle(handle), m_image(handle.image), m_memory(&handle.memory), m_first(Make_Tile(0)),
-          m_tileLengths(m_memory),
+          m_coder(JP2_New<JP2_Block_Encoder>(m_memory)), m_tileLengths(m_memory),
           m_samples(m_memory), m_rows{JP2_Vector<uint32_t>(m_memory), JP2_Vector<uint32_t>(m_memory),
                                       JP2_Vector<uint32_t>(m_memory)} {}
 
@@ -43,6 +44,7 @@ private:
     const JP2_Image& m_image;
     std::pmr::memory_resource* m_memory;
     JP2_Tile m_first;
+    JP2_Owned<JP2_Block_Encoder> m_coder;
     uint64_t m_sharedBytes = 0;   // of the target size, to be divided by area
     uint32_t m_lengthsOffset = 0; // of the entries of TLM; 0 without it
     JP2_Vector<uint32_t> m_tileLengths;
@@ -140,7 +142,7 @@ int32_t Encoder::Encode_Tile(uint32_t index) {
         for (uint32_t c = 0; c < tile.components.size(); ++c)
             wavelets.push_back(JP2_New<JP2_Forward_Wavelet>(m_memory, m_memory, tile.components[c],
                                                             layered ? &m_handle.distortion : nullptr,
-                                                            packets.Blocks_Of(c)));
+                                                            *m_coder, packets.Blocks_Of(c)));
         if (const int32_t result = Pull_Rows(tile, wavelets)) return result;
     }
     const std::size_t planned = Header_Length(tile);

@@ -159,9 +159,9 @@ AnyTransform MakeTransform(std::pmr::memory_resource* memory, const JP2_Tile_Com
 
 struct JP2_Forward_Wavelet::State {
     State(std::pmr::memory_resource* memory, const JP2_Tile_Component& component,
-          const JP2_T1_Distortion_Tables* distortion, JP2_Codeblock_Sink& sink)
+          const JP2_T1_Distortion_Tables* distortion, JP2_Block_Encoder& coder, JP2_Codeblock_Sink& sink)
         : rowsLeft(component.bounds.Empty() ? 0 : component.bounds.Height()), output{component, distortion,
-                                                                                     sink},
+                                                                                     sink, coder},
           transform(MakeTransform(memory, component)) {}
 
     uint32_t rowsLeft;
@@ -171,8 +171,9 @@ struct JP2_Forward_Wavelet::State {
 
 JP2_Forward_Wavelet::JP2_Forward_Wavelet(std::pmr::memory_resource* memory,
                                          const JP2_Tile_Component& component,
-                                         const JP2_T1_Distortion_Tables* distortion, JP2_Codeblock_Sink& sink)
-    : m_state(JP2_New<State>(memory, memory, component, distortion, sink)) {}
+                                         const JP2_T1_Distortion_Tables* distortion, JP2_Block_Encoder& coder,
+                                         JP2_Codeblock_Sink& sink)
+    : m_state(JP2_New<State>(memory, memory, component, distortion, coder, sink)) {}
 
 JP2_Forward_Wavelet::~JP2_Forward_Wavelet() = default;
 

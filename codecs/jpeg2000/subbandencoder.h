@@ -9,7 +9,7 @@ struct JP2_Block_Output {
     const JP2_Tile_Component& component;
     const JP2_T1_Distortion_Tables* distortion;
     JP2_Codeblock_Sink& sink;
-    JP2_Block_Encoder coder{};
+    JP2_Block_Encoder& coder;
 };
 
 // T is the wavelet's sample type: int16_t, int32_t or float.

@@ -8,12 +8,16 @@
 
 #include "codecs/jpeg2000/tier1.h"
 
+class JP2_Block_Encoder;
+
 class JP2_Forward_Wavelet {
 public:
-    // Tile-component, sink and tables must outlive this object. JP2_Quantise_Setup comes first. Without
-    // tables the coded passes carry no distortions, which saves time where nobody needs them.
+    // Everything given must outlive this object; one coder may serve many of them by turns.
+    // JP2_Quantise_Setup comes first. Without tables the coded passes carry no distortions, which saves time
+    // where nobody needs them.
     JP2_Forward_Wavelet(std::pmr::memory_resource* memory, const JP2_Tile_Component& component,
-                        const JP2_T1_Distortion_Tables* distortion, JP2_Codeblock_Sink& sink);
+                        const JP2_T1_Distortion_Tables* distortion, JP2_Block_Encoder& coder,
+                        JP2_Codeblock_Sink& sink);
     ~JP2_Forward_Wavelet();
 
     // Takes the next row of the tile-component, top to bottom; the row is copied. The last row's push

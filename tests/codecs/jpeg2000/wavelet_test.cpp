@@ -1,5 +1,6 @@
 #include "blockstore.h"
 #include "codecs/jpeg2000/blockdecoder.h"
+#include "codecs/jpeg2000/blockencoder.h"
 #include "codecs/jpeg2000/quantise.h"
 #include "codecs/jpeg2000/wavelet.h"
 
@@ -36,7 +37,8 @@ using Samples = std::vector<double>;
 
 template <typename T>
 void Push(const JP2_Tile_Component& component, const Samples& samples, BlockStore& store) {
-    JP2_Forward_Wavelet wavelet(std::pmr::new_delete_resource(), component, nullptr, store);
+    const auto coder = std::make_unique<JP2_Block_Encoder>();
+    JP2_Forward_Wavelet wavelet(std::pmr::new_delete_resource(), component, nullptr, *coder, store);
     const std::size_t width = component.bounds.Width();
     for (std::size_t y = 0; y < component.bounds.Height(); ++y) {
         const std::vector<T> row(samples.begin() + static_cast<std::ptrdiff_t>(y * width),
