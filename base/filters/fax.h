@@ -33,7 +33,6 @@ public:
     // `parameters` may be null, and receives what is really used.
     CCCITTFaxDecodeFilter(CByteStreamPtr source, CCCITTFaxParameters* parameters, IErrorContext* context);
 
-    [[nodiscard]] bool IsValid() const override { return m_rowSize > 0 && CRowDecodeFilter::IsValid(); }
     [[nodiscard]] std::int64_t GetLength() override;
     bool Rewind() override;
     bool SkipToEnd() override;

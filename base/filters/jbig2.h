@@ -36,7 +36,6 @@ public:
     CJBIG2DecodeFilter(CByteStreamPtr source, CJBIG2Parameters* parameters, IErrorContext* context);
     ~CJBIG2DecodeFilter() override;
 
-    [[nodiscard]] bool IsValid() const override { return m_document && CRowDecodeFilter::IsValid(); }
     bool Rewind() override;
 
 protected:

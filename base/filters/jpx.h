@@ -61,14 +61,13 @@ struct CFreeDeleter {
 };
 
 // Hands out rows of interleaved samples, packed when they don't have 8 bits. Images with a palette come as
-// indexes.
+// indexes, YCC images as RGB.
 class CJPXDecodeFilter final : public CRowDecodeFilter {
 public:
     // `parameters` may be null; its Checks say what to check, and it receives what the data say.
     CJPXDecodeFilter(CByteStreamPtr source, CJPXParameters* parameters, IErrorContext* context);
     ~CJPXDecodeFilter() override;
 
-    [[nodiscard]] bool IsValid() const override { return m_codec && CRowDecodeFilter::IsValid(); }
     bool Rewind() override;
 
 protected:
@@ -86,7 +85,7 @@ private:
     };
 
     bool Open();
-    void FindComponents();
+    bool FindComponents();
     void Describe(CJPXParameters& parameters) const;
     void TakePalette(CJPXParameters& parameters) const;
     void CheckColors(CJPXParameters& parameters) const;
@@ -100,6 +99,7 @@ private:
     std::uint32_t m_width = 0;
     std::uint32_t m_bits = 0;
     std::vector<Component> m_components;
+    bool m_isYCC = false;
     std::int64_t m_blockHeight = 0;
     std::unique_ptr<unsigned char[], CFreeDeleter> m_block; // decoded rows, from m_blockStart on
     std::int64_t m_blockStart = 0;

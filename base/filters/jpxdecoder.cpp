@@ -1,4 +1,5 @@
 #include "base/filters/jpx.h"
+#include "base/filters/ycbcr.h"
 #include "base/trace.h"
 #include "codecs/jpeg2000/jp2.h"
 
@@ -125,13 +126,17 @@ bool CJPXDecodeFilter::Open() {
     m_width = GetProperty(JP2_PROP_WIDTH);
     m_height = GetProperty(JP2_PROP_HEIGHT);
     m_bits = GetProperty(JP2_PROP_BITS_PER_SAMPLE);
-    FindComponents();
+    if (!FindComponents()) {
+        ReportError(m_context, std::make_unique<CJPXError>(JP2_Invalid_Component_Dimensions));
+        return false;
+    }
     if (m_height > 0)
         m_rowSize = ComputeRowSize(m_width, static_cast<std::int64_t>(m_components.size()), m_bits);
     return m_rowSize > 0;
 }
 
-void CJPXDecodeFilter::FindComponents() {
+// False when one is larger than the first, whose size is taken for the image's.
+bool CJPXDecodeFilter::FindComponents() {
     bool areEqual = true;
     m_components.resize(GetProperty(JP2_PROP_COMPONENTS));
     for (std::size_t i = 0; i < m_components.size(); ++i) {
@@ -140,11 +145,15 @@ void CJPXDecodeFilter::FindComponents() {
         m_components[i] = {GetProperty(JP2_PROP_BITS_PER_SAMPLE, i), GetProperty(JP2_PROP_SIGNED, i) != 0,
                            (m_width + width - 1) / width,
                            (static_cast<std::uint32_t>(m_height) + height - 1) / height};
+        if (width > m_width || height > m_height) return false;
         areEqual = areEqual && width == m_width && height == m_height;
     }
     // Rows of smaller components reach across blocks, which then can't be decoded one by one.
     m_blockHeight = areEqual ? GetProperty(JP2_PROP_TILE_HEIGHT) : m_height;
     if (m_blockHeight == 0 || m_blockHeight > m_height) m_blockHeight = m_height;
+    const std::uint32_t colorSpace = GetProperty(JP2_PROP_COLOR_SPACE);
+    m_isYCC = colorSpace == JP2_COLOR_SYCC && m_components.size() == 3 && m_bits == 8;
+    return true;
 }
 
 bool CJPXDecodeFilter::Rewind() {
@@ -180,6 +189,10 @@ bool CJPXDecodeFilter::DecodeBlock() {
     if (result != JP2_Success) {
         ReportError(m_context, std::make_unique<CJPXError>(result));
         return false;
+    }
+    if (m_isYCC) {
+        const auto space = MakeObject<CColorSpaceYCC>();
+        space->ToRGB(m_block.get(), m_block.get(), static_cast<std::uint64_t>(rows) * m_width);
     }
     m_blockRows = rows;
     return true;

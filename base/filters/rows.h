@@ -20,6 +20,7 @@ class CRowDecodeFilter : public CBufferedDecodeFilter {
 public:
     using CBufferedDecodeFilter::CBufferedDecodeFilter;
 
+    [[nodiscard]] bool IsValid() const override { return m_rowSize > 0 && CBufferedDecodeFilter::IsValid(); }
     [[nodiscard]] std::uint64_t GetBufferSize() const override;
     bool Rewind() override;
     std::uint64_t Read(unsigned char* to, std::uint64_t count) final;

@@ -133,6 +133,16 @@ TEST(Dct, TheCallerKnowsSizesThatTheHeaderCannotHold) {
               (std::vector<std::uint32_t>{JPEG_E_JERR_IMAGE_TOO_BIG}));
 }
 
+// All scans of a progressive image are kept in memory: no more than the data can justify.
+TEST(Dct, RefusesSizesBeyondWhatTheDataCanHold) {
+    Bytes coded = EncodeJpeg(MakePixels(60, 40, 3), DctParameters(60, 40, 3));
+    const std::size_t height = FindHeight(coded, 0xC0);
+    coded[height - 4] = 0xC2;
+    coded[height] = coded[height + 2] = 0xFF;
+    EXPECT_EQ(Decode<CDCTDecodeFilter>(coded, static_cast<CDCTParameters*>(nullptr)).errors,
+              (std::vector<std::uint32_t>{JPEG_E_JERR_NO_BACKING_STORE}));
+}
+
 TEST(Dct, ErrorsAreKnownByNameAndSayTheirValues) {
     class CLast final : public CErrorHandler {
     public:
@@ -364,6 +374,18 @@ TEST(Jpx, APaletteKeepsItsColors) {
     EXPECT_EQ(found.PaletteEntries, 4u);
     EXPECT_EQ(found.PaletteChannels, 3u);
     EXPECT_EQ(found.Checks, kJPXAllChecks);
+}
+
+TEST(Jpx, YccImagesComeAsRgb) {
+    CJPXParameters parameters;
+    parameters.Width = parameters.Height = 1;
+    parameters.BitsPerComponent = 8;
+    parameters.Components = 3;
+    parameters.ColorSpace = JPXColorSpace::YCC;
+    CJPXParameters found;
+    EXPECT_EQ(Decode<CJPXDecodeFilter>(EncodeJpx({76, 85, 255}, parameters), &found).rows,
+              (Bytes{254, 0, 0}));
+    EXPECT_EQ(found.ColorSpace, JPXColorSpace::RGB);
 }
 
 TEST(Jpx, LossyLabImagesStayClose) {
