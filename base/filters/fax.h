@@ -6,6 +6,7 @@
 #include "base/filters/rows.h"
 #include "common/faxcodes.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 
@@ -24,6 +25,30 @@ struct CCCITTFaxParameters {
     // TIFF's: fill bits behind each row, or before each EOL so that it ends on a byte boundary.
     bool IsRowAligned = false;
     bool IsLowBitFirst = false;
+};
+
+// The columns at which a row changes its colour, the first time to black. The width follows, repeated as
+// often as the search for b1 and b2 (ITU-T T.4, 4.2) can go beyond the last change.
+class CFaxChanges {
+public:
+    static constexpr std::int32_t kMostColumns = 1 << 24;
+
+    CFaxChanges() = default;
+    explicit CFaxChanges(std::int32_t width)
+        : m_columns(std::make_unique_for_overwrite<std::int32_t[]>(static_cast<std::size_t>(width) + kSpare)),
+          m_width(width) {
+        EndAt(0);
+    }
+
+    [[nodiscard]] std::int32_t* Get() { return m_columns.get(); }
+    [[nodiscard]] const std::int32_t* Get() const { return m_columns.get(); }
+    void EndAt(std::size_t count) { std::fill_n(Get() + count, kSpare, m_width); }
+
+private:
+    static constexpr std::size_t kSpare = 4;
+
+    std::unique_ptr<std::int32_t[]> m_columns;
+    std::int32_t m_width = 0;
 };
 
 // Decodes what it can: a damaged row keeps its good part and ends white. K of 1100 and more, with which some
@@ -59,9 +84,8 @@ private:
 
     CCCITTFaxParameters m_parameters;
     CFaxBitReader m_bits;
-    // The columns where the colour changes, the first one to black; then the width, several times.
-    std::unique_ptr<std::int32_t[]> m_reference;
-    std::unique_ptr<std::int32_t[]> m_changes; // the same of the present row
+    CFaxChanges m_reference; // of the row above
+    CFaxChanges m_changes;
     std::size_t m_changeCount = 0;
     std::int32_t m_column = -1; // up to which the present row is decoded; -1: nothing yet
     int m_endsOfLine = 0;       // EOL codes met since the last row
@@ -92,8 +116,8 @@ private:
     CCCITTFaxParameters m_parameters;
     std::uint64_t m_bits = 0; // the lowest m_bitCount ones wait for the rest of their byte
     int m_bitCount = 0;
-    std::unique_ptr<std::int32_t[]> m_reference; // as in the decoder
-    std::unique_ptr<std::int32_t[]> m_changes;
+    CFaxChanges m_reference; // of the row above
+    CFaxChanges m_changes;
     std::int64_t m_rowCount = 0;
 };
 

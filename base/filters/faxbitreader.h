@@ -8,6 +8,13 @@
 
 namespace BSE {
 
+// Turns the bits of each byte around.
+[[nodiscard]] constexpr std::uint64_t ReverseBitsOfBytes(std::uint64_t bytes) {
+    bytes = (bytes >> 1 & 0x5555555555555555) | (bytes & 0x5555555555555555) << 1;
+    bytes = (bytes >> 2 & 0x3333333333333333) | (bytes & 0x3333333333333333) << 2;
+    return (bytes >> 4 & 0x0F0F0F0F0F0F0F0F) | (bytes & 0x0F0F0F0F0F0F0F0F) << 4;
+}
+
 // The bits of fax data. Code words are looked up among the bits at hand, behind which zeros stand, and more
 // is fetched only when a word turns out to be longer: where the source goes on behind the image nothing of
 // that is taken.
@@ -59,8 +66,8 @@ public:
     }
     // Damaged data: goes on to the next EOL.
     void SkipToEndOfLine() {
-        while (!IsAtEndOfLine() && m_count > 0)
-            Drop(std::countl_zero(m_bits) < m_count ? std::countl_zero(m_bits) + 1 : m_count);
+        for (int zeros; (zeros = CountZeros()) < kEndOfLineZeros && m_count > 0;)
+            Drop(std::min(zeros + 1, m_count));
     }
     void Clear() {
         m_bits = 0;

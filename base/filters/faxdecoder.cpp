@@ -8,11 +8,8 @@
 namespace BSE {
 namespace {
 
-constexpr std::int32_t kMostColumns = 1 << 24;
 // From this K on only the first row says how it is coded.
 constexpr std::int32_t kOneTagBit = 1100;
-// Looking for b1 and b2 goes up to three entries beyond the last change.
-constexpr std::size_t kSpareChanges = 4;
 
 enum class Mode : std::uint8_t { None, Pass, Horizontal, Vertical };
 
@@ -46,12 +43,6 @@ constexpr std::array<ModeEntry, 1 << kModeBits> kModes = [] {
     add("0000011", Mode::Vertical, 3);
     return table;
 }();
-
-std::uint64_t ReverseBytes(std::uint64_t bits) {
-    bits = (bits >> 1 & 0x5555555555555555) | (bits & 0x5555555555555555) << 1;
-    bits = (bits >> 2 & 0x3333333333333333) | (bits & 0x3333333333333333) << 2;
-    return (bits >> 4 & 0x0F0F0F0F0F0F0F0F) | (bits & 0x0F0F0F0F0F0F0F0F) << 4;
-}
 
 // The length of the next run, or -1 when no code word for it follows.
 std::int64_t ReadRun(CFaxBitReader& bits, bool isBlack) {
@@ -95,7 +86,7 @@ bool CFaxBitReader::Fetch() {
         more = std::uint64_t{bytes[0]} << 56;
     }
     m_input->Consume(static_cast<std::size_t>(size));
-    m_bits |= (m_isLowBitFirst ? ReverseBytes(more) : more) >> m_count;
+    m_bits |= (m_isLowBitFirst ? ReverseBitsOfBytes(more) : more) >> m_count;
     m_count += 8 * size;
     return true;
 }
@@ -112,19 +103,18 @@ CCCITTFaxDecodeFilter::CCCITTFaxDecodeFilter(CByteStreamPtr source, CCCITTFaxPar
     if (m_parameters.Columns == 0 && m_parameters.K >= kOneTagBit) m_parameters.Columns = DetectColumns();
     if (parameters) *parameters = m_parameters;
 
-    if (m_parameters.Columns > kMostColumns) return;
+    if (m_parameters.Columns > CFaxChanges::kMostColumns) return;
     m_rowSize = ComputeRowSize(m_parameters.Columns, 1, 1);
     if (m_rowSize == 0) return;
     m_height = m_parameters.Rows;
-    const std::size_t size = static_cast<std::size_t>(m_parameters.Columns) + 1 + kSpareChanges;
-    m_reference = std::make_unique_for_overwrite<std::int32_t[]>(size);
-    m_changes = std::make_unique_for_overwrite<std::int32_t[]>(size);
+    m_reference = CFaxChanges(m_parameters.Columns);
+    m_changes = CFaxChanges(m_parameters.Columns);
     StartImage();
 }
 
 void CCCITTFaxDecodeFilter::StartImage() {
     m_bits.Clear();
-    std::fill_n(m_reference.get(), kSpareChanges, m_parameters.Columns);
+    m_reference.EndAt(0);
     m_endsOfLine = 0;
     m_rowCount = 0;
     m_damagedRows = 0;
@@ -134,14 +124,14 @@ std::int32_t CCCITTFaxDecodeFilter::DetectColumns() {
     std::int64_t columns = 0;
     if (FindRow() && IsNextRowOneDimensional()) {
         bool isBlack = false;
-        for (std::int64_t run; columns <= kMostColumns && (run = ReadRun(m_bits, isBlack)) >= 0;
+        for (std::int64_t run; columns <= CFaxChanges::kMostColumns && (run = ReadRun(m_bits, isBlack)) >= 0;
              isBlack = !isBlack)
             columns += run;
     }
     m_atEnd = false;
     m_bits.Clear();
     m_input->Rewind();
-    return static_cast<std::int32_t>(std::min<std::int64_t>(columns, kMostColumns + 1));
+    return static_cast<std::int32_t>(std::min<std::int64_t>(columns, CFaxChanges::kMostColumns + 1));
 }
 
 std::int64_t CCCITTFaxDecodeFilter::GetLength() {
@@ -210,9 +200,9 @@ bool CCCITTFaxDecodeFilter::DecodeRow(unsigned char* to) {
         return false;
     }
     if (m_column < m_parameters.Columns && IsBlack()) ChangeColor(m_column);
-    std::fill_n(m_changes.get() + m_changeCount, kSpareChanges, m_parameters.Columns);
+    m_changes.EndAt(m_changeCount);
     WriteRow(to);
-    m_reference.swap(m_changes);
+    std::swap(m_reference, m_changes);
     m_endsOfLine = 0;
     ++m_rowCount;
     return true;
@@ -220,10 +210,11 @@ bool CCCITTFaxDecodeFilter::DecodeRow(unsigned char* to) {
 
 // Two changes at one place are none: what an empty run separates is one run.
 void CCCITTFaxDecodeFilter::ChangeColor(std::int32_t column) {
-    if (m_changeCount > 0 && m_changes[m_changeCount - 1] == column)
+    std::int32_t* changes = m_changes.Get();
+    if (m_changeCount > 0 && changes[m_changeCount - 1] == column)
         --m_changeCount;
     else
-        m_changes[m_changeCount++] = column;
+        changes[m_changeCount++] = column;
 }
 
 // Of the present colour, which changes behind it.
@@ -301,7 +292,7 @@ void CCCITTFaxDecodeFilter::EndDamagedRow() {
 // colour that the present one isn't, which therefore is odd or even as the number of changes so far.
 void CCCITTFaxDecodeFilter::DecodeTwoDimensional() {
     const std::int32_t columns = m_parameters.Columns;
-    const std::int32_t* reference = m_reference.get();
+    const std::int32_t* reference = m_reference.Get();
     std::size_t next = 0;
     const auto moveOn = [&](std::int32_t column) {
         while (reference[next] <= column && reference[next] < columns) next += 2;
@@ -348,7 +339,8 @@ void CCCITTFaxDecodeFilter::DecodeTwoDimensional() {
 
 void CCCITTFaxDecodeFilter::WriteRow(unsigned char* to) const {
     std::memset(to, 0, m_rowSize);
-    for (std::size_t i = 0; i < m_changeCount; i += 2) BlackenRun(to, m_changes[i], m_changes[i + 1]);
+    const std::int32_t* changes = m_changes.Get();
+    for (std::size_t i = 0; i < m_changeCount; i += 2) BlackenRun(to, changes[i], changes[i + 1]);
     if (m_parameters.BlackIs1) return;
     for (std::uint64_t i = 0; i < m_rowSize; ++i) to[i] = static_cast<unsigned char>(~to[i]);
     if (const int used = m_parameters.Columns % 8; used > 0)

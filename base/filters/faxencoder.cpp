@@ -17,11 +17,6 @@ constexpr common::FaxCode kHorizontal = "001";
 constexpr std::array<common::FaxCode, 7> kVertical{"0000010", "000010", "010",    "1",
                                                    "011",     "000011", "0000011"};
 constexpr std::int32_t kLargestRun = 2560;
-constexpr std::size_t kSpareChanges = 4;
-
-unsigned char ReverseBits(unsigned char byte) {
-    return static_cast<unsigned char>((byte * 0x0202020202ull & 0x010884422010ull) % 1023);
-}
 
 } // namespace
 
@@ -29,13 +24,12 @@ CCCITTFaxEncodeFilter::CCCITTFaxEncodeFilter(CByteStreamPtr target, const CCCITT
                                              IErrorContext* context)
     : CRowEncodeFilter(std::move(target), context), m_parameters(parameters) {
     if (m_parameters.K < 0) m_parameters.IsRowAligned = m_parameters.EndOfLine = false;
+    if (m_parameters.Columns > CFaxChanges::kMostColumns) return;
     m_rowSize = ComputeRowSize(m_parameters.Columns, 1, 1);
     if (m_rowSize == 0) return;
     m_height = m_parameters.Rows;
-    const std::size_t size = static_cast<std::size_t>(m_parameters.Columns) + 1 + kSpareChanges;
-    m_reference = std::make_unique_for_overwrite<std::int32_t[]>(size);
-    m_changes = std::make_unique_for_overwrite<std::int32_t[]>(size);
-    std::fill_n(m_changes.get(), kSpareChanges, m_parameters.Columns);
+    m_reference = CFaxChanges(m_parameters.Columns);
+    m_changes = CFaxChanges(m_parameters.Columns);
 }
 
 void CCCITTFaxEncodeFilter::Put(std::uint32_t code, int length) {
@@ -44,7 +38,8 @@ void CCCITTFaxEncodeFilter::Put(std::uint32_t code, int length) {
     while (m_bitCount >= 8) {
         m_bitCount -= 8;
         const auto byte = static_cast<unsigned char>(m_bits >> m_bitCount);
-        m_output->WriteByte(m_parameters.IsLowBitFirst ? ReverseBits(byte) : byte);
+        m_output->WriteByte(m_parameters.IsLowBitFirst ? static_cast<unsigned char>(ReverseBitsOfBytes(byte))
+                                                       : byte);
     }
 }
 
@@ -66,7 +61,7 @@ void CCCITTFaxEncodeFilter::Align() {
 void CCCITTFaxEncodeFilter::FindChanges(const unsigned char* row) {
     std::swap(m_reference, m_changes);
     const std::uint64_t invert = m_parameters.BlackIs1 ? 0 : ~std::uint64_t{0};
-    std::int32_t* change = m_changes.get();
+    std::int32_t* change = m_changes.Get();
     std::uint64_t before = 0;
     for (std::uint64_t start = 0; start < m_rowSize; start += 8) {
         unsigned char block[8] = {};
@@ -83,7 +78,7 @@ void CCCITTFaxEncodeFilter::FindChanges(const unsigned char* row) {
             changes &= ~(std::uint64_t{1} << (63 - bit));
         }
     }
-    std::fill_n(change, kSpareChanges, m_parameters.Columns);
+    m_changes.EndAt(static_cast<std::size_t>(change - m_changes.Get()));
 }
 
 bool CCCITTFaxEncodeFilter::EncodeRow(const unsigned char* row) {
@@ -103,7 +98,7 @@ bool CCCITTFaxEncodeFilter::EncodeRow(const unsigned char* row) {
 
 void CCCITTFaxEncodeFilter::EncodeOneDimensional() {
     std::int32_t column = 0;
-    const std::int32_t* change = m_changes.get();
+    const std::int32_t* change = m_changes.Get();
     for (bool isBlack = false; column < m_parameters.Columns; isBlack = !isBlack) {
         PutRun(*change - column, isBlack);
         column = *change++;
@@ -112,8 +107,8 @@ void CCCITTFaxEncodeFilter::EncodeOneDimensional() {
 
 // ITU-T T.4, 4.2.
 void CCCITTFaxEncodeFilter::EncodeTwoDimensional() {
-    const std::int32_t* a1 = m_changes.get();
-    const std::int32_t* b1 = m_reference.get();
+    const std::int32_t* a1 = m_changes.Get();
+    const std::int32_t* b1 = m_reference.Get();
     std::int32_t column = -1;
     bool isBlack = false;
     while (column < m_parameters.Columns) {
@@ -125,7 +120,7 @@ void CCCITTFaxEncodeFilter::EncodeTwoDimensional() {
             column = *a1++;
             isBlack = !isBlack;
             // The change that b1 now looks for may also lie before the one that it stood at.
-            b1 += b1 == m_reference.get() ? 1 : -1;
+            b1 += b1 == m_reference.Get() ? 1 : -1;
         } else {
             Put(kHorizontal);
             PutRun(a1[0] - std::max(column, 0), isBlack);
