@@ -2,8 +2,6 @@
 
 #include "codecs/jpeg2000/distortion.h"
 
-#include <bit>
-
 namespace {
 
 constexpr uint32_t maxTiles = 65535; // Isot has 16 bits

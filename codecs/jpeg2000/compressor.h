@@ -5,6 +5,8 @@
 #include "codecs/jpeg2000/quantise.h"
 #include "codecs/jpeg2000/tier1.h"
 
+#include <bit>
+
 struct JP2_Tile_Settings {
     uint8_t sopEph = 0; // bit 0: SOP markers, bit 1: EPH markers
     JP2_Progression progression = JP2_Progression::LRCP;

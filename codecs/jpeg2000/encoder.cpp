@@ -6,6 +6,8 @@
 #include "codecs/jpeg2000/samples.h"
 #include "codecs/jpeg2000/wavelet.h"
 
+#include <bit>
+
 namespace {
 
 constexpr uint32_t maxNarrowBits = 14; // magnitude bits that 16-bit rows can hold
@@ -163,12 +165,14 @@ int32_t Encoder::Announce_Bitplanes(JP2_Tile& tile, const JP2_Packet_Writer& pac
     constexpr uint32_t maxGuardBits = 7;
     for (uint32_t c = 0; c < tile.components.size(); ++c) {
         JP2_Tile_Component& component = tile.components[c];
-        const uint32_t excess = packets.Excess_Bitplanes(c);
-        if (excess == 0) continue;
-        if (component.coding.guardBits + excess > maxGuardBits) return JP2_Fatal;
-        component.coding.guardBits = static_cast<uint8_t>(component.coding.guardBits + excess);
-        for (JP2_Resolution& resolution : component.resolutions)
-            for (JP2_Band& band : resolution.bands) band.magnitudeBits += excess;
+        JP2_Component_Coding& coding = component.coding;
+        while (const uint32_t excess = packets.Excess_Bitplanes(c)) {
+            if (coding.guardBits + excess > maxGuardBits) return JP2_Fatal;
+            coding.guardBits = static_cast<uint8_t>(coding.guardBits + excess);
+            for (JP2_Resolution& resolution : component.resolutions)
+                for (JP2_Band& band : resolution.bands)
+                    band.magnitudeBits = coding.exponents[band.index] + coding.guardBits - 1u;
+        }
     }
     return JP2_Success;
 }
@@ -262,6 +266,8 @@ int32_t Encoder::Finish() {
 } // namespace
 
 int32_t JP2_Encode_Image(JP2_Compress_Handle& handle) {
+    if (handle.compressed) return JP2_Success;
+    if (handle.sink.Extent() != 0) return JP2_Fatal; // half an image stands there already
     if (const int32_t result = handle.Check_Parameters()) return result;
     const int32_t result = Encoder(handle).Run();
     handle.compressed = result == JP2_Success;

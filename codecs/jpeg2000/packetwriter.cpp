@@ -1,7 +1,6 @@
 #include "codecs/jpeg2000/packetwriter.h"
 
 #include <bit>
-#include <limits>
 
 namespace {
 

@@ -1,5 +1,7 @@
 #include "codecs/jpeg2000/rateallocation.h"
 
+#include <tuple>
+
 namespace {
 
 template <typename Action>

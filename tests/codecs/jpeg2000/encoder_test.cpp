@@ -285,6 +285,8 @@ TEST(Jpeg2000Encoder, PassesOnFailures) {
     input.inputResult = 7;
     input.Image();
     EXPECT_EQ(input.result, 7);
+    input.inputResult = 0;
+    EXPECT_EQ(JP2_Compress_Image(input.handle), JP2_Fatal); // half a picture can't be continued
     Encoder output(planes, 8);
     output.writeResult = JP2_Failure_Write;
     output.Image();
