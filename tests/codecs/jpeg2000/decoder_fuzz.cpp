@@ -12,13 +12,12 @@ namespace {
 
 constexpr std::size_t maxMemory = std::size_t{256} << 20;
 constexpr uint32_t maxRows = 4000;
-constexpr uint32_t maxSamples = 400000;
+constexpr uint64_t maxPixels = 1 << 18;
 
 struct Input {
     std::span<const uint8_t> bytes;
     std::size_t allocated = 0;
     uint32_t rows = 0;
-    uint32_t samples = 0;
 };
 
 // The size stands in front of each block, so that the blocks freed can be taken off again.
@@ -46,11 +45,11 @@ uint32_t Read(uint8_t* buffer, uint32_t offset, uint32_t size, void* context) {
     return count;
 }
 
-// Touches every byte, so that the sanitizers see what is delivered.
-int32_t Take(const void* samples, uint16_t, uint32_t, uint32_t, uint32_t count, void* context) {
+// Reads what is delivered, so that the sanitizers see it.
+int32_t Take(const void* samples, uint16_t, uint32_t, uint32_t, uint32_t count, void*) {
     static volatile uint8_t sink;
     for (uint32_t i = 0; i < count; ++i) sink = sink ^ static_cast<const uint8_t*>(samples)[i];
-    return (static_cast<Input*>(context)->samples += count) > maxSamples;
+    return 0;
 }
 
 int32_t CountRow(void* context, void*, uint32_t, uint32_t) {
@@ -74,9 +73,20 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, std::size_t size) {
         JP2_Decompress_Set_Property(handle, id, (uintptr_t)value);
     };
     set(JP2_PROP_OUTPUT_CALLBACK, Take);
-    set(JP2_PROP_OUTPUT_CONTEXT, &input);
     set(JP2_PROP_PROGRESS_CALLBACK, CountRow);
     set(JP2_PROP_PROGRESS_CONTEXT, &input);
+
+    const auto get = [handle](int32_t id) {
+        uintptr_t value = 0;
+        JP2_Decompress_Get_Property(handle, id, &value, 0, 0);
+        return static_cast<uint32_t>(value);
+    };
+    const uint64_t pixels = uint64_t{get(JP2_PROP_GRID_WIDTH) - get(JP2_PROP_IMAGE_X_OFFSET)} *
+                            (get(JP2_PROP_GRID_HEIGHT) - get(JP2_PROP_IMAGE_Y_OFFSET));
+    if (pixels > maxPixels) {
+        JP2_Decompress_End(handle);
+        return 0;
+    }
 
     const uint8_t choice = data[size - 1];
     set(JP2_PROP_WIDE_SAMPLES, choice & 1);
@@ -84,11 +94,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, std::size_t size) {
     set(JP2_PROP_BITONAL_AS_GRAY, choice & 4);
     if (choice & 8) set(choice & 16 ? JP2_PROP_REDUCE : JP2_PROP_ENLARGE, 1 << (choice >> 6));
     if (choice & 32) {
-        uintptr_t width = 0, height = 0;
-        JP2_Decompress_Get_Property(handle, JP2_PROP_WIDTH, &width, 0, 0);
-        JP2_Decompress_Get_Property(handle, JP2_PROP_HEIGHT, &height, 0, 0);
-        JP2_Region region{static_cast<uint32_t>(width / 3), static_cast<uint32_t>(width / 2 + 1),
-                          static_cast<uint32_t>(height / 3), static_cast<uint32_t>(height / 2 + 1)};
+        const uint32_t width = get(JP2_PROP_WIDTH), height = get(JP2_PROP_HEIGHT);
+        JP2_Region region{width / 3, width / 2 + 1, height / 3, height / 2 + 1};
         JP2_Decompress_Region(handle, &region);
     }
     JP2_Decompress_Image(handle);
