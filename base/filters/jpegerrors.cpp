@@ -14,7 +14,7 @@ namespace {
 
 // Messages that our table lacks, by their nearest relative.
 constexpr TPDFErrorCode JPEG_E_JERR_ARITH_NOTIMPL = JPEG_E_JERR_NOT_COMPILED;
-constexpr TPDFErrorCode JPEG_E_JERR_SOS_NO_SOF = JPEG_E_JERR_SOF_NO_SOS;
+constexpr TPDFErrorCode JPEG_E_JERR_SOS_NO_SOF = JPEG_E_JERR_SOF_BEFORE;
 constexpr TPDFErrorCode JPEG_E_JWRN_BOGUS_ICC = JPEG_E_JMSG_NOMESSAGE;
 
 // The numbers of the messages differ from one version of the library to the next, their names don't.
@@ -47,8 +47,9 @@ void CJPEGErrors::Report(jpeg_common_struct& codec, IErrorContext* context) {
     if (GetErrorHandler(context)) {
         std::array<int, 8> numbers;
         std::copy_n(msg_parm.i, numbers.size(), numbers.begin());
-        const auto end = std::find(std::begin(msg_parm.s), std::end(msg_parm.s), '\0');
-        context->Report(std::make_unique<CDCTError>(GetCode(), numbers, std::string(msg_parm.s, end)));
+        std::string text(msg_parm.s, std::find(std::begin(msg_parm.s), std::end(msg_parm.s), '\0'));
+        if (GetCode() == JPEG_E_JERR_SOF_BEFORE) text = "SOS"; // our text has a field where theirs has this
+        context->Report(std::make_unique<CDCTError>(GetCode(), numbers, std::move(text)));
         return;
     }
     char text[JMSG_LENGTH_MAX];

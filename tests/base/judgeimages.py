@@ -71,7 +71,8 @@ def judge_fax(folder):
             run("tiffcp", "-B", "-f", "msb2lsb", "-c", "none", "-r", HEIGHT, coded, back)
             expect(b"".join(read_strips(back)) == pixels, "our %s read by libtiff" % (name or "Huffman"))
             if name:
-                run("tiffcp", "-B", "-f", "lsb2msb" if low_bit_first else "msb2lsb", "-c", name, "-r", 30, plain, coded)
+                order = "lsb2msb" if low_bit_first else "msb2lsb"
+                run("tiffcp", "-B", "-f", order, "-c", name, "-r", 30, plain, coded)
                 rows = b""
                 for strip, count in zip(read_strips(coded), (30, 30, 10)):
                     rows += tool("decode", "fax", strip, **settings)[:count * ROW]
@@ -98,8 +99,8 @@ def judge_jpeg(folder):
                     ColorSpace=1 if components == 1 else 2, Quality=90)
         jpeg.write_bytes(ours)
         run("cjpeg", "-quality", "90", "-outfile", back, source)
-        expect_close(pnm_pixels(run("djpeg", jpeg), components), pnm_pixels(run("djpeg", back), components), 2,
-                     "our JPEG read by djpeg")
+        ours, theirs = (pnm_pixels(run("djpeg", file), components) for file in (jpeg, back))
+        expect_close(ours, theirs, 2, "our JPEG read by djpeg")
 
 
 def judge_jbig2(folder):
