@@ -2,6 +2,7 @@
 #include "codecs/jpeg2000/decoder.h"
 
 #include <bit>
+#include <optional>
 
 namespace {
 
@@ -64,48 +65,94 @@ int32_t ConfirmColor(const JP2_Decompress_Handle& handle, uint32_t colorSpace) {
     return colorSpace == handle.file.colorSpace ? JP2_Success : JP2_Invalid_Colorspace;
 }
 
-int32_t GetComponentProperty(const JP2_Decompress_Handle& handle, int32_t id, uint32_t index,
-                             uintptr_t& value) {
+// What holds for the whole image, whatever tile and component are asked for.
+std::optional<uintptr_t> ImageProperty(const JP2_Decompress_Handle& handle, int32_t id) {
+    const JP2_Image& image = handle.codestream.image;
+    switch (id) {
+    case JP2_PROP_COMPONENTS:
+        return image.components.size();
+    case JP2_PROP_TILE_WIDTH:
+        return image.xtsiz;
+    case JP2_PROP_TILE_HEIGHT:
+        return image.ytsiz;
+    case JP2_PROP_TILE_COUNT:
+        return image.Tile_Count();
+    case JP2_PROP_FILE_FORMAT:
+        return image.fileFormat;
+    case JP2_PROP_GRID_WIDTH:
+        return image.xsiz;
+    case JP2_PROP_GRID_HEIGHT:
+        return image.ysiz;
+    case JP2_PROP_IMAGE_X_OFFSET:
+        return image.xosiz;
+    case JP2_PROP_IMAGE_Y_OFFSET:
+        return image.yosiz;
+    case JP2_PROP_TILE_X_OFFSET:
+        return image.xtosiz;
+    case JP2_PROP_TILE_Y_OFFSET:
+        return image.ytosiz;
+    case JP2_PROP_WIDE_SAMPLES:
+        return image.wideSamples;
+    case JP2_PROP_COLOR_SPACE:
+        return ReportedColor(handle);
+    case JP2_PROP_BIG_ENDIAN:
+        return handle.output.bigEndian;
+    case JP2_PROP_BITONAL_AS_GRAY:
+        return handle.output.bitonalAsGray;
+    case JP2_PROP_OUTPUT_CALLBACK:
+        return AsValue(handle.output.callback);
+    case JP2_PROP_OUTPUT_CONTEXT:
+        return AsValue(handle.output.context);
+    case JP2_PROP_PROGRESS_CALLBACK:
+        return AsValue(handle.progress);
+    case JP2_PROP_PROGRESS_CONTEXT:
+        return AsValue(handle.progressContext);
+    default:
+        return std::nullopt;
+    }
+}
+
+std::optional<uintptr_t> ComponentProperty(const JP2_Decompress_Handle& handle, int32_t id, uint32_t index) {
     const JP2_Component& component = handle.codestream.image.components[index];
     const JP2_Component_Coding& coding = handle.codestream.headers.components[index].coding;
+    const JP2_Tile_Coding& tile = handle.codestream.headers.tile;
     switch (id) {
     case JP2_PROP_WIDTH:
-        value = handle.Output_Bounds(index).Width();
-        break;
+        return handle.Output_Bounds(index).Width();
     case JP2_PROP_HEIGHT:
-        value = handle.Output_Bounds(index).Height();
-        break;
+        return handle.Output_Bounds(index).Height();
     case JP2_PROP_BITS_PER_SAMPLE:
-        value = component.depth;
-        break;
+        return component.depth;
     case JP2_PROP_SIGNED:
-        value = component.isSigned;
-        break;
+        return component.isSigned;
+    case JP2_PROP_SOP_EPH:
+        return (tile.sop ? 1 : 0) + (tile.eph ? 2 : 0);
+    case JP2_PROP_PROGRESSION:
+        return static_cast<uintptr_t>(tile.progression);
+    case JP2_PROP_LAYERS:
+        return tile.layers;
     case JP2_PROP_GUARD_BITS:
-        value = coding.guardBits;
-        break;
+        return coding.guardBits;
     case JP2_PROP_REVERSIBLE:
-        value = coding.reversible;
-        break;
+        return coding.reversible;
     case JP2_PROP_LEVELS:
-        value = coding.levels;
-        break;
+        return coding.levels;
     case JP2_PROP_CODEBLOCK_WIDTH:
-        value = 1u << coding.xcb;
-        break;
+        return 1u << coding.xcb;
     case JP2_PROP_CODEBLOCK_HEIGHT:
-        value = 1u << coding.ycb;
-        break;
+        return 1u << coding.ycb;
     case JP2_PROP_CODEBLOCK_STYLE:
-        value = coding.style;
-        break;
+        return coding.style;
     case JP2_PROP_QUANTIZATION_STYLE:
-        value = static_cast<uintptr_t>(coding.quantization);
-        break;
+        return static_cast<uintptr_t>(coding.quantization);
     default:
-        return JP2_Invalid_Property_Key;
+        return std::nullopt;
     }
-    return JP2_Success;
+}
+
+bool IsForCompressionOnly(int32_t id) {
+    return (id >= JP2_PROP_INPUT_CALLBACK && id <= JP2_PROP_WRITE_CONTEXT) ||
+           id == JP2_PROP_VISUAL_WEIGHTING || id == JP2_PROP_TLM;
 }
 
 // N * 10^exponent / D, halves rounded up.
@@ -146,105 +193,24 @@ int32_t JP2_Decompress_Get_Property(JP2_Decompress_Handle* handle, int32_t id, u
     if (!IsValid(handle)) return JP2_Invalid_Handle;
     if (!value) return JP2_Invalid_Pointer;
     *value = 0;
-    const JP2_Image& image = handle->codestream.image;
-    const JP2_Tile_Coding& coding = handle->codestream.headers.tile;
-    const JP2_Output_Settings& output = handle->output;
-
-    switch (id) {
-    case JP2_PROP_COMPONENTS:
-        *value = image.components.size();
+    if (const auto property = ImageProperty(*handle, id)) {
+        *value = *property;
         return JP2_Success;
-    case JP2_PROP_TILE_WIDTH:
-        *value = image.xtsiz;
-        return JP2_Success;
-    case JP2_PROP_TILE_HEIGHT:
-        *value = image.ytsiz;
-        return JP2_Success;
-    case JP2_PROP_TILE_COUNT:
-        *value = image.Tile_Count();
-        return JP2_Success;
-    case JP2_PROP_FILE_FORMAT:
-        *value = image.fileFormat;
-        return JP2_Success;
-    case JP2_PROP_GRID_WIDTH:
-        *value = image.xsiz;
-        return JP2_Success;
-    case JP2_PROP_GRID_HEIGHT:
-        *value = image.ysiz;
-        return JP2_Success;
-    case JP2_PROP_IMAGE_X_OFFSET:
-        *value = image.xosiz;
-        return JP2_Success;
-    case JP2_PROP_IMAGE_Y_OFFSET:
-        *value = image.yosiz;
-        return JP2_Success;
-    case JP2_PROP_TILE_X_OFFSET:
-        *value = image.xtosiz;
-        return JP2_Success;
-    case JP2_PROP_TILE_Y_OFFSET:
-        *value = image.ytosiz;
-        return JP2_Success;
-    case JP2_PROP_WIDE_SAMPLES:
-        *value = image.wideSamples;
-        return JP2_Success;
-    case JP2_PROP_COLOR_SPACE:
-        *value = ReportedColor(*handle);
-        return JP2_Success;
-    case JP2_PROP_BIG_ENDIAN:
-        *value = output.bigEndian;
-        return JP2_Success;
-    case JP2_PROP_BITONAL_AS_GRAY:
-        *value = output.bitonalAsGray;
-        return JP2_Success;
-    case JP2_PROP_OUTPUT_CALLBACK:
-        *value = AsValue(output.callback);
-        return JP2_Success;
-    case JP2_PROP_OUTPUT_CONTEXT:
-        *value = AsValue(output.context);
-        return JP2_Success;
-    case JP2_PROP_PROGRESS_CALLBACK:
-        *value = AsValue(handle->progress);
-        return JP2_Success;
-    case JP2_PROP_PROGRESS_CONTEXT:
-        *value = AsValue(handle->progressContext);
-        return JP2_Success;
-    default:
-        break;
     }
 
+    const JP2_Image& image = handle->codestream.image;
     if (component < 0 || static_cast<std::size_t>(component) >= image.components.size())
         return JP2_Invalid_Component_Index;
     const bool sameForAllTiles = id == JP2_PROP_WIDTH || id == JP2_PROP_HEIGHT ||
                                  id == JP2_PROP_BITS_PER_SAMPLE || id == JP2_PROP_SIGNED;
     if (!sameForAllTiles && (tile < 0 || static_cast<uint32_t>(tile) >= image.Tile_Count()))
         return JP2_Invalid_Tile_Index;
-
-    switch (id) {
-    case JP2_PROP_SOP_EPH:
-        *value = (coding.sop ? 1 : 0) + (coding.eph ? 2 : 0);
-        return JP2_Success;
-    case JP2_PROP_PROGRESSION:
-        *value = static_cast<uintptr_t>(coding.progression);
-        return JP2_Success;
-    case JP2_PROP_LAYERS:
-        *value = coding.layers;
-        return JP2_Success;
-    case JP2_PROP_INPUT_CALLBACK:
-    case JP2_PROP_INPUT_CONTEXT:
-    case JP2_PROP_WRITE_CALLBACK:
-    case JP2_PROP_WRITE_CONTEXT:
-    case JP2_PROP_TARGET_SIZE:
-    case JP2_PROP_QUALITY:
-    case JP2_PROP_VISUAL_WEIGHTING:
-    case JP2_PROP_TLM:
+    if (IsForCompressionOnly(id) || id == JP2_PROP_TARGET_SIZE || id == JP2_PROP_QUALITY)
         return JP2_Compression_Only_Property;
-    default:
-        break;
-    }
-    const auto& components = handle->channels.components;
-    const std::size_t channel = static_cast<std::size_t>(component);
-    return GetComponentProperty(*handle, id, channel < components.size() ? components[channel] : channel,
-                                *value);
+
+    const auto property = ComponentProperty(*handle, id, handle->channels.components[component]);
+    *value = property.value_or(0);
+    return property ? JP2_Success : JP2_Invalid_Property_Key;
 }
 
 int32_t JP2_Decompress_Set_Property(JP2_Decompress_Handle* handle, int32_t id, uintptr_t value) try {
@@ -284,16 +250,10 @@ int32_t JP2_Decompress_Set_Property(JP2_Decompress_Handle* handle, int32_t id, u
     case JP2_PROP_PROGRESS_CONTEXT:
         handle->progressContext = AsCallback<void*>(value);
         return JP2_Success;
-    case JP2_PROP_INPUT_CALLBACK:
-    case JP2_PROP_INPUT_CONTEXT:
-    case JP2_PROP_WRITE_CALLBACK:
-    case JP2_PROP_WRITE_CONTEXT:
-    case JP2_PROP_VISUAL_WEIGHTING:
-    case JP2_PROP_TLM:
-        return JP2_Compression_Only_Property;
     default:
         break;
     }
+    if (IsForCompressionOnly(id)) return JP2_Compression_Only_Property;
     const bool describesImage = (id <= JP2_PROP_TILE_Y_OFFSET && id != JP2_PROP_TILE_COUNT) ||
                                 (id >= JP2_PROP_SOP_EPH && id <= JP2_PROP_LAYERS) ||
                                 id >= JP2_PROP_GUARD_BITS;

@@ -315,4 +315,48 @@ TEST(Decoder, RefusesWhatItCannotDecode) {
     EXPECT_EQ(decoder.result, JP2_Invalid_Stream);
 }
 
+TEST(Decoder, AnswersWrongCallsWithTheirCodes) {
+    JP2_Decompress_Handle* none = nullptr;
+    EXPECT_EQ(JP2_Decompress_Start(&none, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
+              JP2_Read_Callback_Undefined);
+    EXPECT_EQ(JP2_Decompress_End(none), JP2_Invalid_Handle);
+
+    Decoder decoder(Encode(Picture(40, 40, 3, 255), 255, "-I -n 4 -b 32,16 -SOP -p RPCL -r 9,3"));
+    const auto get = [&](int32_t id, int32_t tile, int16_t component) {
+        uintptr_t value = 0;
+        const int32_t result = JP2_Decompress_Get_Property(decoder.handle, id, &value, tile, component);
+        return result == JP2_Success ? static_cast<int32_t>(value) : result;
+    };
+    const struct {
+        int32_t id, tile;
+        int16_t component;
+        int32_t answer;
+    } questions[] = {{JP2_PROP_COLOR_SPACE, -9, -9, JP2_COLOR_SRGB},
+                     {JP2_PROP_LEVELS, 0, 2, 3},
+                     {JP2_PROP_CODEBLOCK_WIDTH, 0, 0, 32},
+                     {JP2_PROP_CODEBLOCK_HEIGHT, 0, 0, 16},
+                     {JP2_PROP_REVERSIBLE, 0, 0, 0},
+                     {JP2_PROP_QUANTIZATION_STYLE, 0, 0, 2},
+                     {JP2_PROP_SOP_EPH, 0, 0, 1},
+                     {JP2_PROP_PROGRESSION, 0, 0, 2},
+                     {JP2_PROP_LAYERS, 0, 0, 2},
+                     {JP2_PROP_LAYERS, 1, 0, JP2_Invalid_Tile_Index},
+                     {JP2_PROP_WIDTH, 1, 0, 40},
+                     {JP2_PROP_WIDTH, 0, 3, JP2_Invalid_Component_Index},
+                     {JP2_PROP_QUALITY, 0, 0, JP2_Compression_Only_Property},
+                     {JP2_PROP_WEIGHTING_MODE, 0, 0, JP2_Invalid_Property_Key}};
+    for (const auto& q : questions) EXPECT_EQ(get(q.id, q.tile, q.component), q.answer) << q.id;
+
+    EXPECT_EQ(decoder.Set(JP2_PROP_LEVELS, 3), JP2_Read_Only_Property);
+    EXPECT_EQ(decoder.Set(JP2_PROP_TLM, 1), JP2_Compression_Only_Property);
+    EXPECT_EQ(decoder.Set(JP2_PROP_TILE_COUNT, 1), JP2_Invalid_Property_Key);
+    EXPECT_EQ(decoder.Set(JP2_PROP_COLOR_SPACE, JP2_COLOR_GRAY), JP2_Invalid_Colorspace);
+
+    const auto cancel = [](void*, void*, uint32_t, uint32_t) -> int32_t { return 1; };
+    decoder.Set(JP2_PROP_PROGRESS_CALLBACK,
+                reinterpret_cast<uintptr_t>(static_cast<JP2_Progress_Callback>(cancel)));
+    decoder.Image();
+    EXPECT_EQ(decoder.result, JP2_Decompression_Cancelled);
+}
+
 } // namespace
