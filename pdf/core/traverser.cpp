@@ -60,7 +60,10 @@ CObjectPtr CObjectTraverser::DictEntry(const CObjectPtr&, std::string_view, cons
     return Traverse(value);
 }
 
-CObjectCopier::CObjectCopier(CFile& source, CFile& target) : m_source(source), m_target(target) {
+void CObjectCopier::SetFiles(CFile& source, CFile& target) {
+    m_source = &source;
+    m_target = &target;
+    m_postponed.clear(); // an exception may have ended the last copy
     target.AddSourceFile(source);
 }
 
@@ -101,7 +104,7 @@ CObjectPtr CObjectCopier::DictEntry(const CObjectPtr& dictionary, std::string_vi
 
 // The counterpart is known before its value is copied: a circle of references ends there.
 CObjectPtr CObjectCopier::Indirect(const CObjectPtr& object) {
-    const auto [target, isNew] = m_target.MapObject(object->GetFile(), object->GetObjNumber());
+    const auto [target, isNew] = m_target->MapObject(object->GetFile(), object->GetObjNumber());
     if (!target || !isNew || target->IsLocked()) return target;
     if (m_depth < kDeepest) {
         CopyValue(object, target);

@@ -43,17 +43,21 @@ protected:
 // than the stack should hold are completed when the outermost Traverse ends.
 class CObjectCopier : public CObjectTraverser {
 public:
-    CObjectCopier(CFile& source, CFile& target);
+    CObjectCopier(CFile& source, CFile& target) { SetFiles(source, target); }
 
     CObjectPtr Traverse(const CObjectPtr& object) override;
     [[nodiscard]] CObjectPtr Copy(const CObjectPtr& object) { return Traverse(object); }
 
     // Off: copies stay in memory, dirty, until somebody stores them.
     void SetStore(bool store) { m_store = store; }
-    [[nodiscard]] CFile& GetSource() const { return m_source; }
-    [[nodiscard]] CFile& GetTarget() const { return m_target; }
+    [[nodiscard]] CFile& GetSource() const { return *m_source; }
+    [[nodiscard]] CFile& GetTarget() const { return *m_target; }
 
 protected:
+    // Copies nothing before SetFiles. Closing either file ends what SetFiles has set up.
+    CObjectCopier() = default;
+    void SetFiles(CFile& source, CFile& target);
+
     CObjectPtr Boolean(const CObjectPtr& object) override { return object; }
     CObjectPtr Integer(const CObjectPtr& object) override { return object; }
     CObjectPtr Real(const CObjectPtr& object) override { return object; }
@@ -72,8 +76,8 @@ private:
     };
     void CopyValue(const CObjectPtr& source, const CObjectPtr& target);
 
-    CFile& m_source;
-    CFile& m_target;
+    CFile* m_source = nullptr;
+    CFile* m_target = nullptr;
     bool m_store = true;
     int m_depth = 0;
     std::vector<Postponed> m_postponed;

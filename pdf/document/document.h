@@ -1,0 +1,143 @@
+// One PDF document: the catalog and what hangs on it.
+#pragma once
+
+#include "pdf/content/contentdocument.h"
+#include "pdf/core/version.h"
+#include "pdf/document/metadata.h"
+#include "pdf/document/nametree.h"
+#include "pdf/document/optionalcontent.h"
+#include "pdf/document/page.h"
+#include "pdf/document/pagetree.h"
+
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace PDF {
+
+// Who may open a new document, and what for. Passwords alone allow everything.
+struct CProtection {
+    CTextString userPassword;
+    CTextString ownerPassword;
+    std::uint32_t permissions = kNoPermissionsGiven;
+    int keyBits = 128;
+    std::string stringFilter; // V2, AESV2 or AESV3; empty for what the key length suggests
+    std::string streamFilter;
+
+    static constexpr std::uint32_t kNoPermissionsGiven = 0xFFFFFFFF;
+    [[nodiscard]] bool IsWanted() const {
+        return permissions != kNoPermissionsGiven || !userPassword.IsEmpty() || !ownerPassword.IsEmpty();
+    }
+};
+
+// Either read from a stream or written to one; Open and Create close what was open. Used by one thread at a
+// time.
+//
+// Runtime objects made from the document (fonts, colour spaces, page wrappers) are its own and die with
+// Close.
+//
+// A new document is written as it grows, and is complete once Close has said so. Destroying or abandoning it
+// leaves an unfinished file behind.
+class CDocument : public IContentDocument {
+public:
+    // With a file of its own, which reports to `errors`.
+    explicit CDocument(BSE::IErrorContext* errors = nullptr);
+    // Over a file that somebody else has opened and closes.
+    explicit CDocument(CFile& file);
+    ~CDocument() override;
+    CDocument(const CDocument&) = delete;
+    CDocument& operator=(const CDocument&) = delete;
+
+    // A portable collection that begins with a document is opened as that document.
+    bool Open(BSE::CByteStreamPtr stream, const CTextString& password = {});
+    // `unbuffered` as for CFile. The version is the one set before; it must not claim PDF/A for a protected
+    // document.
+    bool Create(BSE::CByteStreamPtr stream, const CProtection& protection = {}, bool unbuffered = false);
+    // False when anything that belongs to the document didn't reach its stream.
+    virtual bool Flush();
+    virtual bool Close();
+    // Closes without finishing what was being written.
+    void Abandon();
+    [[nodiscard]] bool IsOpen() const { return m_catalog != nullptr; }
+
+    [[nodiscard]] CFile& GetFile() override { return *m_file; }
+    [[nodiscard]] const CObjectPtr& GetCatalog() const { return m_catalog; }
+    [[nodiscard]] CObjectPtr GetAcroForm() const { return m_catalog["AcroForm"]; }
+    // Null while the document is closed.
+    [[nodiscard]] CBTree* GetPageTree() { return m_pages.get(); }
+    [[nodiscard]] int GetPageCount() { return m_pages ? m_pages->GetPageCount() : 0; }
+    // Pages count from 1; other numbers give no page.
+    [[nodiscard]] CPage GetPage(int number);
+
+    // Of an opened document: the PDF/A level that its metadata claim, else the version of the file.
+    [[nodiscard]] const CVersion& GetVersion();
+    void SetVersion(const CVersion& version);
+    void SetVersionCode(std::uint32_t code) { SetVersion(CVersion(code)); }
+    // What both versions allow, see CVersion::Combine.
+    void MergeVersion(std::uint32_t code);
+    void SetMinVersion(std::uint32_t major, std::uint32_t minor);
+
+    [[nodiscard]] CMetadata& GetMetadata();
+    void SetMetadata(std::unique_ptr<CMetadata> metadata) { m_metadata = std::move(metadata); }
+
+    [[nodiscard]] CFontCache& GetFonts() override { return m_fonts; }
+    [[nodiscard]] CColorSpaceCache& GetColorSpaces() override { return m_colorSpaces; }
+    [[nodiscard]] std::uint32_t TakeResourceNumber() override { return m_resourceNumber++; }
+
+    // Visible as the default configuration has it (ISO 32000-1, 8.11.4.3).
+    [[nodiscard]] bool IsOCVisible(const CObjectPtr& membership) override {
+        return m_layers.IsVisible(membership);
+    }
+    [[nodiscard]] COptionalContent& GetOptionalContent() { return m_layers; }
+
+    // Files to be embedded, by name; written with the document.
+    [[nodiscard]] COutputNameTree& GetEmbeddedFiles() { return m_embeddedFiles; }
+    // The file specification of an embedded file; empty when there is none.
+    [[nodiscard]] CObjectPtr ReadEmbeddedFiles(const CObjectPtr& name);
+
+    // The wrapper of an object, found by the object's number. They take themselves off when they die.
+    [[nodiscard]] CSemanticObject* FindSemanticObject(std::uint32_t number) const;
+    void RegisterSemanticObject(std::uint32_t number, CSemanticObject* object);
+    void UnregisterSemanticObject(std::uint32_t number) { m_semanticObjects.erase(number); }
+    // Drops the wrapper that GetPage made.
+    void ReleasePage(std::uint32_t number) { m_pageWrappers.erase(number); }
+
+    // What makes annotation wrappers. Plugged in once, at start-up; until then pages have none.
+    using AnnotationFactory = CSemanticObjectPtr (*)(const CObjectPtr& annotation, CPage_new& page);
+    static void SetAnnotationFactory(AnnotationFactory factory) { s_annotationFactory = factory; }
+    [[nodiscard]] static AnnotationFactory GetAnnotationFactory() { return s_annotationFactory; }
+
+private:
+    bool Protect(const CProtection& protection);
+    void CreateCatalog();
+    void CreateStructureTree();
+    void OpenInitialDocument();
+    void TakeFile(CFile& file);
+    void IdentifyConformance();
+    bool UpdateMetadata();
+    void ReleaseObjects();
+    void RestoreOuterFile();
+
+    static AnnotationFactory s_annotationFactory;
+
+    std::unique_ptr<CFile> m_ownFile;
+    std::unique_ptr<CFile> m_initialFile; // the document inside a portable collection, while it is open
+    CFile* m_file;
+    CObjectPtr m_catalog;
+    bool m_isNew = false; // being written: there is something to finish
+    CVersion m_version;
+    bool m_isVersionKnown = false;
+
+    CFontCache m_fonts;
+    CColorSpaceCache m_colorSpaces;
+    std::uint32_t m_resourceNumber = 0;
+    COptionalContent m_layers;
+    COutputNameTree m_embeddedFiles;
+    std::unique_ptr<CMetadata> m_metadata;
+    std::unique_ptr<CBTree> m_pages;
+    std::unordered_map<std::uint32_t, CSemanticObject*> m_semanticObjects;
+    std::unordered_map<std::uint32_t, BSE::CObjectPtr<CPage_new>> m_pageWrappers; // after what they use
+};
+
+} // namespace PDF

@@ -1,0 +1,73 @@
+// Writes a new document from an open one.
+#pragma once
+
+#include "pdf/core/traverser.h"
+#include "pdf/document/document.h"
+
+#include <map>
+#include <string>
+
+namespace PDF {
+
+// Open, then any number of SaveAs, then Close. Only what the new document reaches is written, each object
+// once and as soon as it is complete.
+//
+// Derived copiers change what is written: for every object in the visits of CObjectCopier (Dictionary, Array,
+// Indirect, DictEntry), for whole parts in CopyInfo, CopyPage and CopyCatalog.
+//
+// All pages have their counterparts before the first one is copied, so references between pages never copy
+// one out of turn. Whoever wants the copy of an object calls Copy.
+class CDocumentCopier : public CObjectCopier {
+public:
+    // With documents of its own, which report to `errors`.
+    explicit CDocumentCopier(BSE::IErrorContext* errors);
+    // From and into documents that somebody else opens; null for one of its own.
+    CDocumentCopier(CDocument* input, CDocument* output);
+    ~CDocumentCopier() override;
+    CDocumentCopier(const CDocumentCopier&) = delete;
+    CDocumentCopier& operator=(const CDocumentCopier&) = delete;
+
+    bool Open(BSE::CByteStreamPtr stream, const CTextString& password = {});
+    bool Close();
+    // False when the document is not complete; nothing of use is in the stream then. The input stays open.
+    bool SaveAs(BSE::CByteStreamPtr stream, const CProtection& protection = {});
+
+    // Applied by every save from now on.
+    void SetInfoEntry(std::u16string_view key, std::u16string_view value);
+    // Rewrite the output for fast display over a network.
+    void SetLinearize(bool linearize) { m_linearize = linearize; }
+    [[nodiscard]] bool IsLinearized() const { return m_linearize; }
+
+    [[nodiscard]] CDocument& GetInput() const { return *m_input; }
+    [[nodiscard]] CDocument& GetOutput() const { return *m_output; }
+
+    // The steps of SaveAs between Create and Close, for callers that build a document from several.
+    bool BeginCopy();
+    // Numbers beyond the end stand for the last page.
+    bool CopyPages(int first, int last);
+    bool EndCopy();
+
+protected:
+    virtual bool CopyInfo();
+    virtual bool CopyPage(int number);
+    virtual bool CopyCatalog();
+
+    // For overrides of CopyPage. All entries of the page but those that CopyPageAttributes has made explicit,
+    // one by one through DictEntry.
+    void CopyPageAttributes(const CObjectPtr& source, const CObjectPtr& page);
+    void CopyPageEntries(const CObjectPtr& source, const CObjectPtr& page);
+    // For overrides of CopyCatalog: one entry of the catalog, as CopyCatalog itself does it.
+    void CopyCatalogEntry(std::string_view key, const CObjectPtr& value);
+
+private:
+    void LinkFiles();
+
+    std::unique_ptr<CDocument> m_ownInput;
+    std::unique_ptr<CDocument> m_ownOutput;
+    CDocument* m_input;
+    CDocument* m_output;
+    bool m_linearize = false;
+    std::map<std::u16string, std::u16string> m_infoEntries;
+};
+
+} // namespace PDF
