@@ -109,15 +109,15 @@ public:
     [[nodiscard]] static AnnotationFactory GetAnnotationFactory() { return s_annotationFactory; }
 
 private:
+    void ReadCatalog();
+    void OpenInitialDocument();
+    void CloseInitialDocument();
     bool Protect(const CProtection& protection);
     void CreateCatalog();
-    void CreateStructureTree();
-    void OpenInitialDocument();
-    void TakeFile(CFile& file);
-    void IdentifyConformance();
-    bool UpdateMetadata();
+    void CompleteStructureTree();
+    void StoreEmbeddedFiles();
+    bool Complete();
     void ReleaseObjects();
-    void RestoreOuterFile();
 
     static AnnotationFactory s_annotationFactory;
 

@@ -52,15 +52,16 @@ protected:
     virtual bool CopyPage(int number);
     virtual bool CopyCatalog();
 
-    // For overrides of CopyPage. All entries of the page but those that CopyPageAttributes has made explicit,
-    // one by one through DictEntry.
+    // The steps of CopyPage between making the page and adding it to the tree: first what pages inherit, then
+    // all other entries.
     void CopyPageAttributes(const CObjectPtr& source, const CObjectPtr& page);
     void CopyPageEntries(const CObjectPtr& source, const CObjectPtr& page);
-    // For overrides of CopyCatalog: one entry of the catalog, as CopyCatalog itself does it.
+    // One entry of the catalog, as CopyCatalog itself does it. Entries that the new document makes itself are
+    // left out.
     void CopyCatalogEntry(std::string_view key, const CObjectPtr& value);
 
 private:
-    void LinkFiles();
+    void ReservePages(int first, int last);
 
     std::unique_ptr<CDocument> m_ownInput;
     std::unique_ptr<CDocument> m_ownOutput;

@@ -7,14 +7,22 @@
 
 namespace PDF {
 
+class COutputNameTree;
+
 // Reads a tree that stands in a file.
 class CNameTree {
 public:
     explicit CNameTree(CObjectPtr root) : m_root(std::move(root)) {}
     // Empty when the tree doesn't have the key.
     [[nodiscard]] CObjectPtr Lookup(const CString& key) const;
+    // Adds the entries whose keys the other tree doesn't have.
+    void CopyTo(COutputNameTree& tree) const;
 
 private:
+    // Calls the visitor for each node in the order of the keys. It tells whether to go on below the node.
+    template <typename Visitor>
+    void Visit(Visitor visitor) const;
+
     CObjectPtr m_root;
 };
 

@@ -3,7 +3,8 @@
 
 #include "pdf/core/object.h"
 
-#include <string_view>
+#include <cstdint>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -32,18 +33,18 @@ class COptionalContent {
 public:
     // From the catalog's OCProperties.
     void Read(const CObjectPtr& properties);
-    void Clear() { m_groups.clear(); }
+    void Clear();
 
     [[nodiscard]] const std::vector<COCG>& GetGroups() const { return m_groups; }
     // Of a group or a membership dictionary. What names no layer of this document is visible.
     [[nodiscard]] bool IsVisible(const CObjectPtr& membership) const;
 
 private:
-    [[nodiscard]] COCG* Find(const CObjectPtr& object, std::size_t from = 0);
     [[nodiscard]] const COCG* Find(const CObjectPtr& object) const;
-    void Sort(const CObjectPtr& order, std::size_t& position, int depth);
+    void Sort(const CObjectPtr& order);
 
     std::vector<COCG> m_groups;
+    std::unordered_map<std::uint32_t, std::size_t> m_places; // in m_groups, by object number
 };
 
 } // namespace PDF

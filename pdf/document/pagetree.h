@@ -46,16 +46,16 @@ private:
     };
 
     void Walk();
+    [[nodiscard]] CObjectPtr CreateNode(const CObjectPtr& parent);
     void CreateLevelAbove();
-    bool MakeRoom(std::size_t level);
-    static bool StoreNode(const Level& level);
+    void MakeRoom();
+    bool StoreNode(std::size_t height);
 
     CFile& m_file;
     const CVersion* m_version;
     bool m_isWalked = false;
     std::vector<std::uint32_t> m_pages; // object numbers, from page 1 on
     std::vector<std::uint32_t> m_nodes;
-    std::vector<CObjectPtr> m_added; // pages that stood in the tree itself, as objects of their own
     std::vector<Level> m_levels;
 };
 

@@ -8,17 +8,19 @@ namespace PDF {
 
 // Outlines (ISO 32000-1, 12.3.3). The tree is what First and Next say; Parent, Prev and Last are made anew,
 // so wrong ones don't survive. Each item is written once its neighbours are known.
+//
+// Only the items' links are treated so: all other entries go through DictEntry.
 class CTreeCopier : public CObjectCopier {
 public:
     using CObjectCopier::CObjectCopier;
     [[nodiscard]] CObjectPtr CopyTree(const CObjectPtr& root);
 
 private:
-    CObjectPtr CopyNode(const CObjectPtr& source, const CObjectPtr& target);
+    [[nodiscard]] CObjectPtr CopyNode(const CObjectPtr& source);
 };
 
 // Article threads (ISO 32000-1, 12.4.3) with their rings of beads, linked anew by what N says. Beads on pages
-// that aren't copied lose their page.
+// that haven't been mapped lose their page.
 class CListCopier : public CObjectCopier {
 public:
     using CObjectCopier::CObjectCopier;
@@ -27,19 +29,14 @@ public:
     CObjectPtr CopyBeads(const CObjectPtr& bead);
 };
 
-// The structure tree (ISO 32000-1, 14.7): elements are copied in the order of the tree before anything else
+// The structure tree (ISO 32000-1, 14.7): elements are written in the order of the tree, before anything else
 // that they refer to.
 class CStructTreeCopier : public CObjectCopier {
 public:
     using CObjectCopier::CObjectCopier;
-    [[nodiscard]] CObjectPtr CopyTreeRoot(const CObjectPtr& root);
 
 protected:
     CObjectPtr Dictionary(const CObjectPtr& dictionary) override;
-    CObjectPtr Indirect(const CObjectPtr& object) override;
-
-private:
-    bool m_isElement = false;
 };
 
 } // namespace PDF

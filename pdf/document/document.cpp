@@ -1,0 +1,271 @@
+#include "pdf/document/document.h"
+
+#include "base/errorcodes.h"
+#include "base/streams/filestream.h"
+#include "pdf/core/error.h"
+#include "pdf/core/standardsecurityhandler.h"
+#include "pdf/document/filespec.h"
+
+namespace PDF {
+namespace {
+
+// All permissions of ISO 32000-1, table 22.
+constexpr std::uint32_t kAllPermissions = 0xF3C;
+
+CObjectPtr MakeName(std::string_view name) {
+    return Make<CNameObject>(name);
+}
+
+} // namespace
+
+CDocument::AnnotationFactory CDocument::s_annotationFactory = nullptr;
+
+CDocument::CDocument(BSE::IErrorContext* errors)
+    : m_ownFile(std::make_unique<CFile>(errors)), m_file(m_ownFile.get()) {}
+
+CDocument::CDocument(CFile& file) : m_file(&file) {
+    if (file.GetRoot()) ReadCatalog();
+}
+
+CDocument::~CDocument() {
+    Abandon();
+}
+
+bool CDocument::Open(BSE::CByteStreamPtr stream, const CTextString& password) {
+    Close();
+    m_isVersionKnown = false;
+    if (!m_file->Open(std::move(stream)) || !m_file->Authenticate(password)) {
+        m_file->Abandon();
+        return false;
+    }
+    OpenInitialDocument();
+    ReadCatalog();
+    return true;
+}
+
+void CDocument::ReadCatalog() {
+    m_catalog = m_file->GetRoot();
+    m_layers.Read(m_catalog["OCProperties"]);
+    m_pages = std::make_unique<CBTree>(*m_file);
+}
+
+// A collection that can't be opened at its initial document is opened as itself, and nobody is told.
+void CDocument::OpenInitialDocument() {
+    m_catalog = m_file->GetRoot();
+    const CObjectPtr name = m_catalog["Collection"]["D"];
+    const CObjectPtr embedded = name ? CFileSpec(ReadEmbeddedFiles(name)).GetEmbeddedFile() : CObjectPtr();
+    const BSE::CByteStreamPtr data = embedded.GetDecodedStream();
+    if (!data.IsValid()) return;
+    const auto copy = BSE::MakeObject<BSE::CTempFileStream>();
+    auto file = std::make_unique<CFile>();
+    if (!copy->IsValid() || !copy->CopyFrom(data.Get(), BSE::kToEnd) || !copy->Rewind()) return;
+    if (!file->Open(copy) || !file->Authenticate({})) return;
+    file->SetParentContext(m_file);
+    m_initialFile = std::move(file);
+    m_file = m_initialFile.get();
+}
+
+bool CDocument::Create(BSE::CByteStreamPtr stream, const CProtection& protection, bool unbuffered) {
+    Close();
+    m_isVersionKnown = true;
+    if (protection.IsWanted() && m_version.IsPDFA()) {
+        m_file->Report(std::make_unique<CError>(PDF_W_NOENCRYPTION));
+        return false;
+    }
+    if (!m_file->Create(std::move(stream), unbuffered)) return false;
+    SetVersion(m_version);
+    if (protection.IsWanted() && !Protect(protection)) {
+        m_file->Report(std::make_unique<CError>(PDF_E_ENCPARAM));
+        m_file->Abandon();
+        return false;
+    }
+    CreateCatalog();
+    return true;
+}
+
+bool CDocument::Protect(const CProtection& protection) {
+    const std::uint32_t permissions =
+        protection.permissions == CProtection::kNoPermissionsGiven ? kAllPermissions : protection.permissions;
+    auto handler = std::make_unique<CStandardSecurityHandler>(
+        *m_file, protection.userPassword, protection.ownerPassword, static_cast<std::int32_t>(permissions),
+        protection.keyBits, protection.stringFilter, protection.streamFilter);
+    if (!handler->IsValid() || !handler->HasKey()) return false;
+    const CVersion::Number needed = handler->GetRequiredVersion();
+    SetMinVersion(needed.major, needed.minor);
+    return m_file->SetEncryption(std::move(handler));
+}
+
+// The catalog stays locked until the document is finished: everything may refer to it.
+void CDocument::CreateCatalog() {
+    m_catalog = m_file->GetObject(0);
+    m_catalog->Lock();
+    m_catalog->AddEntry("Type", MakeName("Catalog"));
+    m_file->SetRoot(m_catalog);
+    m_pages = std::make_unique<CBTree>(*m_file, &m_version);
+    m_pages->CreateRoot();
+    m_resourceNumber = 0;
+    m_isNew = true;
+}
+
+// Level A of PDF/A asks for one (ISO 19005-1, 6.8), even if it has nothing to tell.
+void CDocument::CompleteStructureTree() {
+    if (m_version.GetConformance() != CVersion::Conformance::A) return;
+    if (!m_catalog["MarkInfo"]) {
+        const CObjectPtr markInfo = Make<CDictionaryObject>();
+        markInfo->AddEntry("Marked", Make<CBooleanObject>(true));
+        m_catalog->AddEntry("MarkInfo", markInfo);
+    }
+    if (m_catalog["StructTreeRoot"]) return;
+
+    const CObjectPtr paragraph = m_file->GetObject(0);
+    paragraph->AddEntry("O", MakeName("Layout"));
+    for (const char* key : {"StartIndent", "EndIndent", "SpaceBefore", "SpaceAfter", "TextIndent"})
+        paragraph->AddEntry(key, Make<CIntegerObject>(0));
+    paragraph->AddEntry("TextAlign", MakeName("Start"));
+    paragraph->AddEntry("WritingMode", MakeName("LrTb"));
+    const CObjectPtr classes = Make<CDictionaryObject>();
+    classes->AddEntry("P", paragraph);
+
+    const CObjectPtr parents = m_file->GetObject(0);
+    parents->AddEntry("Nums", Make<CArrayObject>());
+    const CObjectPtr root = m_file->GetObject(0);
+    root->AddEntry("Type", MakeName("StructTreeRoot"));
+    root->AddEntry("K", Make<CArrayObject>());
+    root->AddEntry("ParentTree", parents);
+    root->AddEntry("ParentTreeNextKey", Make<CIntegerObject>(0));
+    root->AddEntry("ClassMap", classes);
+    m_catalog->AddEntry("StructTreeRoot", root);
+}
+
+// The new tree takes the place of one that was copied, so it has to hold its files as well.
+void CDocument::StoreEmbeddedFiles() {
+    if (m_embeddedFiles.IsEmpty()) return;
+    CObjectPtr names = m_catalog["Names"];
+    if (!names) {
+        names = Make<CDictionaryObject>();
+        m_catalog->AddEntry("Names", names);
+    }
+    CNameTree(names["EmbeddedFiles"]).CopyTo(m_embeddedFiles);
+    names->AddEntry("EmbeddedFiles", m_embeddedFiles.Store(*m_file));
+    m_embeddedFiles.Clear();
+}
+
+// Writes what had to wait for the end.
+bool CDocument::Complete() {
+    if (!std::exchange(m_isNew, false)) return true;
+    CMetadata& metadata = GetMetadata();
+    metadata.PrepareSave();
+    m_file->SetInfo(metadata.GetInfoDictionary(true));
+    if (metadata.GetXMP()) m_catalog->AddEntry("Metadata", metadata.GetXMP());
+    StoreEmbeddedFiles();
+    CompleteStructureTree();
+    const bool hasPages = m_pages->Store();
+    m_catalog->Unlock();
+    return m_catalog->Store(true) && m_file->GetInfo()->Store(true) && hasPages;
+}
+
+bool CDocument::Flush() {
+    return Complete() && m_file->Save();
+}
+
+bool CDocument::Close() {
+    const bool isComplete = Complete();
+    ReleaseObjects();
+    if (!m_ownFile) return isComplete;
+    const bool isClosed = m_file->Close();
+    CloseInitialDocument();
+    return isComplete && isClosed;
+}
+
+void CDocument::Abandon() {
+    m_isNew = false;
+    ReleaseObjects();
+    if (!m_ownFile) return;
+    m_file->Abandon();
+    CloseInitialDocument();
+}
+
+// Before the file: none of them may outlive its objects.
+void CDocument::ReleaseObjects() {
+    m_pageWrappers.clear();
+    m_semanticObjects.clear();
+    m_fonts.Clear();
+    m_colorSpaces.Clear();
+    m_layers.Clear();
+    m_embeddedFiles.Clear();
+    m_metadata.reset();
+    m_pages.reset();
+    m_catalog.Reset();
+}
+
+void CDocument::CloseInitialDocument() {
+    if (!m_initialFile) return;
+    m_initialFile.reset();
+    m_file = m_ownFile.get();
+    m_file->Abandon();
+}
+
+CPage CDocument::GetPage(int number) {
+    const CObjectPtr page = m_pages ? m_pages->GetPage(number) : CObjectPtr();
+    if (!page) return CPage();
+    BSE::CObjectPtr<CPage_new>& wrapper = m_pageWrappers[page.GetObjNumber()];
+    if (!wrapper) {
+        wrapper = BSE::MakeObject<CPage_new>(*this, number);
+        wrapper->Load(page);
+    }
+    return CPage(page, this);
+}
+
+const CVersion& CDocument::GetVersion() {
+    if (!std::exchange(m_isVersionKnown, true)) {
+        m_version = GetMetadata().GetIdentification();
+        const CVersion::Number number = m_file->GetFileVersion();
+        if (m_version.GetCode() == 0) m_version.SetVersion(number.major, number.minor);
+        // We write nothing later than 1.7; 1.4 would hide what such files contain.
+        if (m_version.GetCode() == 0 && number > CVersion::Number{1, 7}) m_version.SetVersion(1, 7);
+    }
+    return m_version;
+}
+
+void CDocument::SetVersion(const CVersion& version) {
+    m_isVersionKnown = true;
+    m_version = version;
+    if (m_version.GetCode() == 0) return;
+    const CVersion::Number number = m_version.GetVersion();
+    m_file->SetVersion(number.major, number.minor);
+}
+
+void CDocument::MergeVersion(std::uint32_t code) {
+    CVersion version = m_version;
+    version.Combine(CVersion(code));
+    SetVersion(version);
+}
+
+void CDocument::SetMinVersion(std::uint32_t major, std::uint32_t minor) {
+    CVersion version = m_version;
+    version.SetMinVersion(major, minor);
+    SetVersion(version);
+}
+
+CMetadata& CDocument::GetMetadata() {
+    if (!m_metadata)
+        m_metadata = std::make_unique<CMetadata>(*m_file, m_file->GetInfo(), m_catalog["Metadata"]);
+    return *m_metadata;
+}
+
+CObjectPtr CDocument::ReadEmbeddedFiles(const CObjectPtr& name) {
+    if (!name.IsString()) return {};
+    if (!m_embeddedFiles.IsEmpty()) return m_embeddedFiles.Lookup(name.GetString());
+    return CNameTree(m_catalog["Names"]["EmbeddedFiles"]).Lookup(name.GetString());
+}
+
+CSemanticObject* CDocument::FindSemanticObject(std::uint32_t number) const {
+    const auto found = m_semanticObjects.find(number);
+    return found != m_semanticObjects.end() ? found->second : nullptr;
+}
+
+void CDocument::RegisterSemanticObject(std::uint32_t number, CSemanticObject* object) {
+    if (number != 0) m_semanticObjects[number] = object;
+}
+
+} // namespace PDF

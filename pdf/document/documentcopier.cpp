@@ -1,0 +1,156 @@
+#include "pdf/document/documentcopier.h"
+
+#include "pdf/document/treecopiers.h"
+
+#include <algorithm>
+
+namespace PDF {
+
+CDocumentCopier::CDocumentCopier(BSE::IErrorContext* errors)
+    : m_ownInput(std::make_unique<CDocument>(errors)), m_ownOutput(std::make_unique<CDocument>(errors)),
+      m_input(m_ownInput.get()), m_output(m_ownOutput.get()) {}
+
+CDocumentCopier::CDocumentCopier(CDocument* input, CDocument* output)
+    : CDocumentCopier(input ? &input->GetFile() : nullptr) {
+    if (input) m_input = input;
+    if (output) m_output = output;
+}
+
+CDocumentCopier::~CDocumentCopier() = default;
+
+bool CDocumentCopier::Open(BSE::CByteStreamPtr stream, const CTextString& password) {
+    Close();
+    if (!m_input->Open(std::move(stream), password)) return false;
+    m_output->MergeVersion(m_input->GetVersion().GetCode());
+    return true;
+}
+
+bool CDocumentCopier::Close() {
+    return m_input->Close();
+}
+
+bool CDocumentCopier::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protection) {
+    if (!m_input->IsOpen()) return false;
+    // Named crypt filters came with PDF 1.6.
+    if (!protection.stringFilter.empty() || !protection.streamFilter.empty()) m_output->MergeVersion(0x1600);
+    const bool isWrittenDirectly = !m_linearize && stream && stream->IsSeekable();
+    if (!m_output->Create(std::move(stream), protection, isWrittenDirectly)) return false;
+
+    // Whatever ends the copy early, exceptions included, must not leave something that looks finished.
+    struct CGuard {
+        CDocument* output;
+        ~CGuard() {
+            if (output) output->Abandon();
+        }
+    } guard{m_output};
+    m_output->GetFile().SetLinearize(m_linearize);
+    const bool hasPages = m_input->GetPageCount() > 0;
+    if (!BeginCopy() || (hasPages && !CopyPages(1, 0)) || !EndCopy()) return false;
+    guard.output = nullptr;
+    return m_output->Close();
+}
+
+void CDocumentCopier::SetInfoEntry(std::u16string_view key, std::u16string_view value) {
+    m_infoEntries.insert_or_assign(std::u16string(key), std::u16string(value));
+}
+
+bool CDocumentCopier::BeginCopy() {
+    SetFiles(m_input->GetFile(), m_output->GetFile());
+    return CopyInfo();
+}
+
+bool CDocumentCopier::EndCopy() {
+    return CopyCatalog();
+}
+
+bool CDocumentCopier::CopyPages(int first, int last) {
+    const int count = m_input->GetPageCount();
+    if (last < 1 || last > count) last = count;
+    if (first < 1 || first > last) return false;
+    ReservePages(first, last);
+    for (int number = first; number <= last; ++number)
+        if (!CopyPage(number)) return false;
+    return true;
+}
+
+// The new pages are locked until their turn comes. Nodes of the old tree, which pages that nobody copies may
+// still name as their parent, become the new root.
+void CDocumentCopier::ReservePages(int first, int last) {
+    CFile& source = m_input->GetFile();
+    CFile& target = m_output->GetFile();
+    const std::uint32_t root = m_output->GetCatalog()["Pages"].GetObjNumber();
+    for (const std::uint32_t node : m_input->GetPageTree()->GetNodes())
+        target.SetMappedNumber(&source, node, root);
+    for (int number = first; number <= last; ++number)
+        target.UnmapObject(&source, m_input->GetPageTree()->GetPage(number));
+    for (int number = first; number <= last; ++number) {
+        const std::uint32_t page = m_input->GetPageTree()->GetPage(number).GetObjNumber();
+        if (const CFile::Mapped mapped = target.MapObject(&source, page); mapped.object)
+            mapped.object->Lock();
+    }
+}
+
+bool CDocumentCopier::CopyPage(int number) {
+    CBTree& pages = *m_output->GetPageTree();
+    const CObjectPtr source = m_input->GetPageTree()->GetPage(number);
+    const CObjectPtr page = source ? pages.CreatePage(source) : CObjectPtr();
+    if (!page) return false;
+    CopyPageAttributes(source, page);
+    CopyPageEntries(source, page);
+    return pages.AddPage(page);
+}
+
+void CDocumentCopier::CopyPageAttributes(const CObjectPtr& source, const CObjectPtr& page) {
+    for (const std::string_view key : {"CropBox", "MediaBox", "Resources"})
+        if (const CObjectPtr value = CPage::GetInheritedAttribute(source, key))
+            page->AddEntry(key, DictEntry(source, key, value));
+    const int rotation = ((CPage(source).GetRotate() % 360) + 360) % 360;
+    if (rotation != 0) page->AddEntry("Rotate", Make<CIntegerObject>(rotation));
+}
+
+void CDocumentCopier::CopyPageEntries(const CObjectPtr& source, const CObjectPtr& page) {
+    constexpr std::string_view done[] = {"CropBox", "MediaBox", "Parent", "Resources", "Rotate", "Type"};
+    for (int p = source->GetBegin(); p != source->GetEnd(); p = source->GetNext(p))
+        if (const std::string_view key = source->GetKey(p); std::ranges::find(done, key) == std::end(done))
+            page->AddEntry(key, DictEntry(source, key, source->GetValue(p)));
+}
+
+// Outlines come last: much of what they lead to has been copied by then.
+bool CDocumentCopier::CopyCatalog() {
+    const CObjectPtr source = m_input->GetCatalog();
+    for (int p = source->GetBegin(); p != source->GetEnd(); p = source->GetNext(p))
+        if (source->GetKey(p) != "Outlines") CopyCatalogEntry(source->GetKey(p), source->GetValue(p));
+    if (const CObjectPtr outlines = source["Outlines"]) CopyCatalogEntry("Outlines", outlines);
+    return true;
+}
+
+void CDocumentCopier::CopyCatalogEntry(std::string_view key, const CObjectPtr& value) {
+    constexpr std::string_view own[] = {"Metadata", "Pages", "Type", "Version"};
+    if (std::ranges::find(own, key) != std::end(own)) return;
+    CObjectPtr copy;
+    if (key == "Outlines")
+        copy = CTreeCopier(GetSource(), GetTarget()).CopyTree(value);
+    else if (key == "StructTreeRoot")
+        copy = CStructTreeCopier(GetSource(), GetTarget()).Copy(value);
+    else
+        copy = DictEntry(m_input->GetCatalog(), key, value);
+    m_output->GetCatalog()->AddEntry(key, copy);
+}
+
+// The date and the producer are those of the new document.
+bool CDocumentCopier::CopyInfo() {
+    const CObjectPtr source = m_input->GetFile().GetInfo();
+    const CObjectPtr info = m_output->GetFile().GetObject(0);
+    CObjectPtr entries = Copy(source.GetValueObject());
+    if (!entries.IsDictionary()) entries = Make<CDictionaryObject>();
+    entries->DeleteEntry("ModDate");
+    entries->DeleteEntry("Producer");
+    info->SetValueObject(entries);
+    auto metadata =
+        std::make_unique<CMetadata>(m_output->GetFile(), info, Copy(m_input->GetCatalog()["Metadata"]));
+    for (const auto& [key, value] : m_infoEntries) metadata->SetInfoEntry(key, value);
+    m_output->SetMetadata(std::move(metadata));
+    return true;
+}
+
+} // namespace PDF

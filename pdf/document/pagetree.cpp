@@ -1,0 +1,159 @@
+#include "pdf/document/pagetree.h"
+
+#include "pdf/document/page.h"
+
+#include <unordered_set>
+
+namespace PDF {
+namespace {
+
+// A page may stand in the tree more than once; a small file must not have millions of pages that way.
+constexpr std::size_t kMostRepeats = 10'000;
+
+bool IsNode(const CObjectPtr& object) {
+    return object["Kids"].IsArray() || object["Type"].IsName("Pages");
+}
+
+} // namespace
+
+int CBTree::GetPageCount() {
+    Walk();
+    return static_cast<int>(m_pages.size());
+}
+
+CObjectPtr CBTree::GetPage(int number) {
+    Walk();
+    if (number < 1 || static_cast<std::size_t>(number) > m_pages.size()) return {};
+    return m_file.GetInputObject(m_pages[number - 1]);
+}
+
+const std::vector<std::uint32_t>& CBTree::GetNodes() {
+    Walk();
+    return m_nodes;
+}
+
+void CBTree::Walk() {
+    if (std::exchange(m_isWalked, true)) return;
+    struct Visit {
+        CObjectPtr node;
+        CObjectPtr kids;
+        int next = 0;
+    };
+    std::vector<Visit> path;
+    std::unordered_set<std::uint32_t> seen;
+    const std::size_t mostPages = m_file.GetObjectCount() + kMostRepeats;
+
+    const auto enter = [&](CObjectPtr object) {
+        if (!object.IsDictionary()) return;
+        if (!object.IsIndirect()) { // others must be able to refer to it
+            const CObjectPtr direct = std::exchange(object, m_file.GetObject(0));
+            object->SetValueObject(direct);
+        }
+        const bool isNode = IsNode(object);
+        const bool isNew = seen.insert(object.GetObjNumber()).second;
+        if (isNode && !isNew) return;
+        const CObjectPtr parent = path.empty() ? CObjectPtr() : path.back().node;
+        if (const CObjectPtr given = object["Parent"]; isNew && given != parent) {
+            if (parent)
+                object->AddEntry("Parent", parent);
+            else
+                object->DeleteEntry("Parent");
+        }
+        (isNode ? m_nodes : m_pages).push_back(object.GetObjNumber());
+        if (isNode) path.push_back({object, object["Kids"]});
+    };
+    enter(m_file.GetRoot()["Pages"]);
+    while (!path.empty() && m_pages.size() < mostPages) {
+        Visit& visit = path.back();
+        if (visit.next < visit.kids.GetSize())
+            enter(visit.kids[visit.next++]);
+        else
+            path.pop_back();
+    }
+}
+
+CObjectPtr CBTree::CreateRoot() {
+    m_isWalked = true;
+    m_pages.clear();
+    m_levels.clear();
+    CreateLevelAbove();
+    return m_levels.back().node;
+}
+
+// Nodes stay locked while they can grow: writing a page would take its parent along.
+CObjectPtr CBTree::CreateNode(const CObjectPtr& parent) {
+    const CObjectPtr node = m_file.GetObject(0);
+    node->Lock();
+    node->AddEntry("Type", Make<CNameObject>("Pages"));
+    if (parent) {
+        node->AddEntry("Parent", parent);
+        parent["Kids"]->Add(node);
+    }
+    node->AddEntry("Kids", Make<CArrayObject>());
+    return node;
+}
+
+void CBTree::CreateLevelAbove() {
+    const CObjectPtr root = CreateNode({});
+    if (!m_levels.empty()) {
+        m_levels.back().node->AddEntry("Parent", root);
+        root["Kids"]->Add(m_levels.back().node);
+    }
+    m_levels.push_back({root});
+    m_file.GetRoot()->AddEntry("Pages", root);
+}
+
+CObjectPtr CBTree::CreatePage(const CObjectPtr& source) {
+    CObjectPtr page = m_file.MapObject(source->GetFile(), source.GetObjNumber()).object;
+    if (page && !page->IsDirty()) { // the source stands in its tree a second time
+        m_file.UnmapObject(source->GetFile(), source);
+        page = m_file.MapObject(source->GetFile(), source.GetObjNumber()).object;
+    }
+    if (!page) return page;
+    page->Lock();
+    page->AddEntry("Type", Make<CNameObject>("Page"));
+    const bool isTagged = m_version && m_version->GetConformance() == CVersion::Conformance::A;
+    if (isTagged && m_version->GetVersion() >= CVersion::Number{1, 5})
+        page->AddEntry("Tabs", Make<CNameObject>("S"));
+    return page;
+}
+
+bool CBTree::AddPage(const CObjectPtr& page) {
+    if (!page || m_levels.empty()) return false;
+    MakeRoom();
+    const CObjectPtr& node = m_levels.front().node;
+    page->AddEntry("Parent", node);
+    if (!page["MediaBox"]) page->AddEntry("MediaBox", kDefaultPageBox.ToObject());
+    if (!page["Resources"]) page->AddEntry("Resources", Make<CDictionaryObject>());
+    node["Kids"]->Add(page);
+    ++m_levels.front().pages;
+    m_pages.push_back(page.GetObjNumber());
+    while (page->IsLocked()) page->Unlock();
+    return page->Store(true);
+}
+
+// The full nodes on the last branch are written, and a new branch begins beside them.
+void CBTree::MakeRoom() {
+    std::size_t free = 0;
+    while (free < m_levels.size() && m_levels[free].node["Kids"].GetSize() >= kMostKids) ++free;
+    if (free == m_levels.size()) CreateLevelAbove();
+    for (std::size_t i = 0; i < free; ++i) StoreNode(i);
+    for (std::size_t i = free; i-- > 0;) m_levels[i] = {CreateNode(m_levels[i + 1].node)};
+}
+
+bool CBTree::StoreNode(std::size_t height) {
+    const Level& level = m_levels[height];
+    level.node->AddEntry("Count", Make<CIntegerObject>(level.pages));
+    if (height + 1 < m_levels.size()) m_levels[height + 1].pages += level.pages;
+    level.node->Unlock();
+    return level.node->Store(true);
+}
+
+bool CBTree::Store() {
+    bool isComplete = true;
+    for (std::size_t i = 0; i < m_levels.size(); ++i) isComplete &= StoreNode(i);
+    m_levels.clear();
+    return isComplete;
+}
+
+} // namespace PDF
