@@ -25,6 +25,10 @@ public:
         return *this;
     }
 
+    // A component too many is dropped.
+    void Add(double component) {
+        if (m_count < kMost) m_components[m_count++] = component;
+    }
     [[nodiscard]] int GetCount() const { return m_count; }
     [[nodiscard]] std::span<const double> GetComponents() const {
         return {m_components.data(), static_cast<std::size_t>(m_count)};

@@ -11,6 +11,7 @@
 #include "pdf/content/resources.h"
 
 #include <memory>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -155,29 +156,35 @@ protected:
 private:
     struct CFormChain;
 
-    void Run();
-    [[nodiscard]] bool ReadOperator(const COperator*& found);
+    [[nodiscard]] bool ReadData();
+    [[nodiscard]] const COperator* ReadOperator();
+    void CompleteOperand(COperand& operand);
+    void DropOperands();
     void Execute(const COperator& operation);
     [[nodiscard]] bool TakeOperands(const COperator& operation);
-    [[nodiscard]] bool CheckPlace(const COperator& operation);
     void ClampOperands();
+    [[nodiscard]] bool CheckPlace(const COperator& operation);
+
+    // The arguments of the operator being executed.
     [[nodiscard]] double Number(std::size_t index) const { return m_arguments[index].real; }
+    [[nodiscard]] double Within(double lowest, double highest);
+    [[nodiscard]] std::optional<int> Choice(int highest);
     [[nodiscard]] BSE::CTransformMatrix Matrix() const;
 
-    void ExecuteGeneralState(TTokenType type);
+    void ExecuteState(TTokenType type);
     void ExecutePath(TTokenType type);
     void ExecutePainting(TTokenType type);
+    void ExecuteTextState(TTokenType type);
     void ExecuteText(TTokenType type);
     void ExecuteColor(TTokenType type);
     void ExecuteMarkedContent(TTokenType type);
-    void SetDeviceColor(TTokenType type);
-    void SetColor(bool isStroke, bool mayHavePattern);
-    void SetPaint(CPaint& paint, const CColorValue& color, std::string_view pattern);
+    void SetDeviceColor(bool isStroke);
+    void SetColor(bool isStroke);
     void SetPaintSpace(CPaint& paint, std::string_view name);
-    void ApplyDashEntry(const CObjectPtr& value);
+    void SetPaint(CPaint& paint, const CColorValue& color, std::string_view pattern);
     void ApplyExtGStateEntry(std::string_view key, const CObjectPtr& value);
-
     void ReadInlineImage();
+    [[nodiscard]] bool IsDrawing(const CObjectPtr& form) const;
 
     IContentDocument& m_document;
     BSE::CByteStreamPtr m_content;
@@ -194,17 +201,20 @@ private:
     std::vector<std::uint32_t> m_openBrackets; // their places among the operands
     COperands m_arguments;                     // of the operator being executed
     bool m_hasTooManyOperands = false;
+    bool m_hasLargeNumber = false;
+    double m_largestNumber;
 
     bool m_isPathOpen = false;
     bool m_isInText = false;
     BSE::CPoint m_currentPoint;
+    BSE::CPoint m_pathStart;
     std::vector<bool> m_visibility{true};
     int m_compatibilityDepth = 0;
 
     bool m_hasPainted = false;
     bool m_ignoresOptionalContent = false;
-    double m_largestNumber;
     const CFormChain* m_forms = nullptr; // those being drawn
+    std::size_t m_formDataLeft;
 };
 
 } // namespace PDF

@@ -33,6 +33,7 @@ private:
     void ReadName(COperand& token);
     void ReadLiteralString(COperand& token);
     void ReadHexString(COperand& token);
+    [[nodiscard]] static std::string ResolveEscapes(std::string_view raw);
     [[nodiscard]] std::string_view Keep(std::string text);
 
     const unsigned char* m_begin = nullptr;

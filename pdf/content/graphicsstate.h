@@ -38,7 +38,6 @@ enum class TBlendMode {
 [[nodiscard]] std::string_view GetName(TBlendMode mode);
 
 struct CDash {
-    static constexpr std::size_t kMost = 16;
     std::vector<double> array;
     double phase = 0;
     friend bool operator==(const CDash&, const CDash&) = default;
@@ -65,6 +64,9 @@ struct CRareState {
     CObjectPtr transfer;
     CObjectPtr transfer2;
     CObjectPtr halftone;
+
+    // An entry of an extended graphics state; others than these are ignored.
+    void Apply(std::string_view key, const CObjectPtr& value);
 };
 
 struct CPaint {

@@ -2,6 +2,7 @@
 
 #include "base/errorcodes.h"
 #include "pdf/core/keywords.h"
+#include "pdf/core/text.h"
 
 #include <array>
 #include <cstring>
@@ -36,12 +37,6 @@ bool IsEndOfLine(int byte) {
 
 bool IsSpecialInString(unsigned char byte) {
     return byte == '(' || byte == ')' || byte == '\\' || byte == '\r';
-}
-
-int GetHexValue(int byte) {
-    if (IsDigit(byte)) return byte - '0';
-    const int letter = byte | 0x20;
-    return byte >= 0 && letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
 }
 
 std::size_t GetMaxStringLength(const CVersion& version) {
@@ -326,20 +321,12 @@ void CScanner::ReadName() {
     m_type = TTokenType::Name;
     m_text.clear();
     m_input->ReadByte();
-    int byte;
-    while (IsRegular(byte = m_input->PeekByte())) {
-        m_input->ReadByte();
-        if (byte == '#') {
-            if (!IsRegular(byte = m_input->PeekByte())) break;
-            m_input->ReadByte();
-            if (const int high = GetHexValue(byte); high >= 0) {
-                if (!IsRegular(byte = m_input->PeekByte())) break;
-                m_input->ReadByte();
-                if (const int low = GetHexValue(byte); low >= 0) byte = high << 4 | low;
-            }
-        }
+    bool hasEscapes = false;
+    for (int byte; IsRegular(byte = m_input->PeekByte()); m_input->ReadByte()) {
+        hasEscapes |= byte == '#';
         m_text += static_cast<char>(byte);
     }
+    if (hasEscapes) m_text = ParseName(m_text);
     if (m_text.size() > 127) BSE::ReportError(m_context, PDF_W_NAMELENGTH);
 }
 

@@ -116,6 +116,25 @@ std::string FormatName(std::string_view name) {
     return text;
 }
 
+std::string ParseName(std::string_view written) {
+    std::string name;
+    for (std::size_t i = 0; i < written.size(); ++i) {
+        char character = written[i];
+        if (character == '#') {
+            if (++i == written.size()) break;
+            character = written[i];
+            if (const int high = GetHexValue(static_cast<unsigned char>(character)); high >= 0) {
+                if (++i == written.size()) break;
+                character = written[i];
+                if (const int low = GetHexValue(static_cast<unsigned char>(character)); low >= 0)
+                    character = static_cast<char>(high << 4 | low);
+            }
+        }
+        name += character;
+    }
+    return name;
+}
+
 std::u16string ConvertToUnicode(std::string_view bytes) {
     if (auto text = BSE::Utf8ToUtf16(bytes)) return *std::move(text);
     std::u16string text;

@@ -61,8 +61,17 @@ public:
     [[nodiscard]] bool IsSameText(const CString& other) const;
 };
 
+// -1 for what is no hexadecimal digit.
+[[nodiscard]] constexpr int GetHexValue(int byte) {
+    if (byte >= '0' && byte <= '9') return byte - '0';
+    const int letter = byte | 0x20;
+    return byte >= 0 && letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
+}
+
 // The name as a file shows it: a solidus, then its bytes with #xx for all that is no regular character.
 [[nodiscard]] std::string FormatName(std::string_view name);
+// The reverse, for the bytes behind the solidus. What is no #xx loses its number sign, and the first digit too.
+[[nodiscard]] std::string ParseName(std::string_view written);
 
 // A font name's bytes as text: UTF-8 when they are, else WinAnsiEncoding.
 [[nodiscard]] std::u16string ConvertToUnicode(std::string_view bytes);

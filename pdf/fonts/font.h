@@ -19,7 +19,7 @@ public:
     explicit CFont(const CObjectPtr& dictionary);
 
     [[nodiscard]] const CObjectPtr& GetObject() const { return m_object; }
-    // Type 0 fonts: codes of one to four bytes, widths by CID.
+    // Type 0 fonts: codes of one or two bytes, widths by CID.
     [[nodiscard]] bool IsComposite() const { return m_isComposite; }
     [[nodiscard]] bool IsVertical() const { return m_isVertical; }
     [[nodiscard]] bool HasEncoding() const { return m_hasEncoding; }
@@ -32,9 +32,9 @@ public:
     };
     // The code that a non-empty text begins with. Never longer than the text.
     [[nodiscard]] CCode ReadCode(std::string_view text) const;
-    // In glyph units. Vertical ones are negative: text runs down.
+    // In glyph units. The vertical one is negative: text runs down.
     [[nodiscard]] double GetWidth(std::uint32_t code) const;
-    [[nodiscard]] double GetVerticalWidth(std::uint32_t code) const;
+    [[nodiscard]] double GetVerticalWidth() const { return m_verticalWidth; }
 
 private:
     void ReadSimpleFont();
@@ -45,7 +45,8 @@ private:
     bool m_isComposite = false;
     bool m_isVertical = false;
     bool m_hasEncoding = false;
-    bool m_hasShortCodes = false;
+    bool m_hasOneByteCodes = false;
+    bool m_mixesCodeLengths = false;
     double m_glyphScale = 0.001;
     double m_defaultWidth = 0;
     double m_verticalWidth = -1000;

@@ -1,0 +1,220 @@
+#include "pdf/content/contentscanner.h"
+
+#include "pdf/core/text.h"
+
+#include <algorithm>
+#include <array>
+
+namespace PDF {
+namespace {
+
+enum class ByteClass : std::uint8_t { Regular, WhiteSpace, Delimiter };
+
+constexpr std::array<ByteClass, 256> kClasses = [] {
+    std::array<ByteClass, 256> classes{};
+    for (const unsigned char byte : {0x00, 0x09, 0x0A, 0x0C, 0x0D, 0x20})
+        classes[byte] = ByteClass::WhiteSpace;
+    for (const unsigned char byte : std::string_view("%()/<>[]{}")) classes[byte] = ByteClass::Delimiter;
+    return classes;
+}();
+
+bool IsDigit(unsigned char byte) {
+    return byte >= '0' && byte <= '9';
+}
+
+std::string_view MakeText(const unsigned char* begin, const unsigned char* end) {
+    return {reinterpret_cast<const char*>(begin), static_cast<std::size_t>(end - begin)};
+}
+
+// Up to here a number's digits fit into 64 bits, and a double shows no more of them.
+constexpr std::uint64_t kEnoughDigits = 100'000'000'000'000'000;
+constexpr double kPowersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8, 1e9,
+                                   1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18};
+
+} // namespace
+
+void CContentScanner::SetData(std::span<const unsigned char> data) {
+    m_begin = m_next = data.data();
+    m_end = m_begin + data.size();
+    m_copies.clear();
+}
+
+TTokenType CContentScanner::GetToken(COperand& token) {
+    if (!SkipWhiteSpace()) return token.type = TTokenType::End;
+    const unsigned char byte = *m_next;
+    if (IsDigit(byte) || byte == '-' || byte == '.' || byte == '+') return token.type = ReadNumber(token);
+    if (kClasses[byte] == ByteClass::Regular) {
+        const unsigned char* begin = m_next;
+        while (++m_next != m_end && kClasses[*m_next] == ByteClass::Regular) {
+        }
+        token.text = MakeText(begin, m_next);
+        if (token.text.size() >= 4) {
+            if (token.text == "null") return token.type = TTokenType::Null;
+            if (token.text == "true") return token.type = TTokenType::True;
+            if (token.text == "false") return token.type = TTokenType::False;
+        }
+        return token.type = TTokenType::Unlisted;
+    }
+    ++m_next;
+    const bool isDoubled = m_next != m_end && *m_next == byte;
+    switch (byte) {
+    case '/':
+        ReadName(token);
+        return token.type = TTokenType::Name;
+    case '(':
+        ReadLiteralString(token);
+        return token.type = TTokenType::String;
+    case '[':
+        return token.type = TTokenType::ArrayBegin;
+    case ']':
+        return token.type = TTokenType::ArrayEnd;
+    case '<':
+        if (!isDoubled) {
+            ReadHexString(token);
+            return token.type = TTokenType::String;
+        }
+        ++m_next;
+        return token.type = TTokenType::DictionaryBegin;
+    case '>':
+        if (!isDoubled) break;
+        ++m_next;
+        return token.type = TTokenType::DictionaryEnd;
+    default:
+        break;
+    }
+    return token.type = TTokenType::Invalid;
+}
+
+// Comments included. False at the end of the data.
+bool CContentScanner::SkipWhiteSpace() {
+    for (; m_next != m_end; ++m_next) {
+        if (kClasses[*m_next] == ByteClass::WhiteSpace) continue;
+        if (*m_next != '%') return true;
+        while (m_next != m_end && *m_next != '\n' && *m_next != '\r') ++m_next;
+        if (m_next == m_end) return false;
+    }
+    return false;
+}
+
+// Writers produce "--5" and "1.-5" as well. A number ends at the first byte that can't be part of it, and the
+// next token begins there.
+TTokenType CContentScanner::ReadNumber(COperand& token) {
+    bool isNegative = false;
+    for (; m_next != m_end && (*m_next == '-' || *m_next == '+'); ++m_next) isNegative |= *m_next == '-';
+    std::uint64_t digits = 0;
+    double dropped = 1; // the weight of digits in front of the point that found no room
+    for (; m_next != m_end && IsDigit(*m_next); ++m_next) {
+        if (digits < kEnoughDigits)
+            digits = digits * 10 + static_cast<unsigned>(*m_next - '0');
+        else
+            dropped *= 10;
+    }
+    const bool isReal = dropped > 1 || (m_next != m_end && *m_next == '.');
+    double value = static_cast<double>(digits);
+    if (isReal) {
+        value *= dropped;
+        if (m_next != m_end && *m_next == '.') {
+            int decimals = 0;
+            for (++m_next; m_next != m_end && (IsDigit(*m_next) || *m_next == '-'); ++m_next) {
+                if (*m_next == '-' || digits >= kEnoughDigits || decimals == 18) continue;
+                digits = digits * 10 + static_cast<unsigned>(*m_next - '0');
+                ++decimals;
+            }
+            if (decimals > 0) value = static_cast<double>(digits) / kPowersOfTen[decimals];
+        }
+    }
+    token.real = isNegative ? -value : value;
+    if (isReal) return TTokenType::Real;
+    token.integer = isNegative ? -static_cast<std::int64_t>(digits) : static_cast<std::int64_t>(digits);
+    return TTokenType::Integer;
+}
+
+void CContentScanner::ReadName(COperand& token) {
+    const unsigned char* begin = m_next;
+    bool hasEscapes = false;
+    for (; m_next != m_end && kClasses[*m_next] == ByteClass::Regular; ++m_next) hasEscapes |= *m_next == '#';
+    token.text = MakeText(begin, m_next);
+    if (hasEscapes) token.text = Keep(ParseName(token.text));
+}
+
+void CContentScanner::ReadLiteralString(COperand& token) {
+    const unsigned char* begin = m_next;
+    int depth = 1;
+    bool needsCopy = false;
+    for (; m_next != m_end; ++m_next) {
+        const unsigned char byte = *m_next;
+        if (byte == '\\') {
+            needsCopy = true;
+            if (++m_next == m_end) break;
+        } else if (byte == '\r') {
+            needsCopy = true;
+        } else if (byte == '(') {
+            ++depth;
+        } else if (byte == ')' && --depth == 0) {
+            break;
+        }
+    }
+    const std::string_view raw = MakeText(begin, m_next);
+    if (m_next != m_end) ++m_next;
+    token.text = needsCopy ? Keep(ResolveEscapes(raw)) : raw;
+}
+
+// ISO 32000-1, 7.3.4.2.
+std::string CContentScanner::ResolveEscapes(std::string_view raw) {
+    std::string text;
+    text.reserve(raw.size());
+    for (std::size_t i = 0; i < raw.size(); ++i) {
+        const char character = raw[i];
+        const bool endsLine = character == '\r' || character == '\n';
+        if (endsLine) {
+            text += '\n';
+            if (character == '\r' && raw.substr(i + 1, 1) == "\n") ++i;
+            continue;
+        }
+        if (character != '\\') {
+            text += character;
+            continue;
+        }
+        if (++i == raw.size()) break;
+        constexpr std::string_view letters = "nrtbf";
+        constexpr std::string_view controls = "\n\r\t\b\f";
+        if (raw[i] >= '0' && raw[i] <= '7') {
+            int code = 0;
+            std::size_t end = std::min(i + 3, raw.size());
+            for (; i < end && raw[i] >= '0' && raw[i] <= '7'; ++i) code = code * 8 + raw[i] - '0';
+            --i;
+            text += static_cast<char>(code);
+        } else if (const std::size_t letter = letters.find(raw[i]); letter != letters.npos) {
+            text += controls[letter];
+        } else if (raw[i] == '\r') {
+            if (raw.substr(i + 1, 1) == "\n") ++i;
+        } else if (raw[i] != '\n') {
+            text += raw[i];
+        }
+    }
+    return text;
+}
+
+void CContentScanner::ReadHexString(COperand& token) {
+    std::string text;
+    int high = -1;
+    for (; m_next != m_end && *m_next != '>'; ++m_next) {
+        const int digit = GetHexValue(*m_next);
+        if (digit < 0) continue;
+        if (high < 0) {
+            high = digit;
+        } else {
+            text += static_cast<char>(high << 4 | digit);
+            high = -1;
+        }
+    }
+    if (high >= 0) text += static_cast<char>(high << 4);
+    if (m_next != m_end) ++m_next;
+    token.text = Keep(std::move(text));
+}
+
+std::string_view CContentScanner::Keep(std::string text) {
+    return m_copies.emplace_back(std::move(text));
+}
+
+} // namespace PDF

@@ -1,0 +1,242 @@
+#include "pdf/content/functions/function.h"
+
+#include "base/streams/buffered.h"
+#include "base/trace.h"
+#include "common/checked.h"
+#include "common/depthguard.h"
+#include "pdf/content/functions/functiontypes.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+
+namespace PDF {
+namespace {
+
+using CFunctionPtr = std::unique_ptr<CFunction>;
+using CIntervals = std::vector<CInterval>;
+
+constexpr std::int64_t kMostSamples = 1 << 26;
+// Every axis doubles the work of an evaluation.
+constexpr int kMostAxes = 16;
+
+template <typename... Arguments>
+void Report(BSE::TraceSeverity severity, std::string_view format, const Arguments&... arguments) {
+    BSE::Trace(severity, "PDF Function", format, arguments...);
+}
+
+// Reads the interval at `index` of an array of pairs. What is missing stays as it is.
+void ReadInterval(const CObjectPtr& pairs, int index, CInterval& interval) {
+    interval.lowest = pairs[2 * index].GetReal(interval.lowest);
+    interval.highest = pairs[2 * index + 1].GetReal(interval.highest);
+}
+
+// Of inputs or outputs: one without the array, nothing when there are too many.
+std::optional<CIntervals> ReadIntervals(const CObjectPtr& pairs) {
+    CIntervals intervals(pairs.IsArray() ? static_cast<std::size_t>(pairs.GetSize() / 2) : 1);
+    if (intervals.size() >= CFunction::kMostValues) return std::nullopt;
+    for (std::size_t i = 0; i < intervals.size(); ++i)
+        if (pairs.IsArray()) ReadInterval(pairs, static_cast<int>(i), intervals[i]);
+    return intervals;
+}
+
+// One bit stream, without gaps between the rows of the grid. Stops where the data end, with ones in place of
+// what was missing from the last sample.
+std::vector<std::uint32_t> ReadSamples(BSE::CByteStreamPtr data, int bits, std::int64_t count) {
+    const auto input = BSE::MakeObject<BSE::CBufferedInputStream>(std::move(data));
+    std::vector<std::uint32_t> samples;
+    std::uint64_t accumulator = 0;
+    int available = 0;
+    for (; count > 0 && input->PeekByte() >= 0; --count) {
+        for (; available < bits; available += 8)
+            accumulator = accumulator << 8 | (static_cast<unsigned>(input->ReadByte()) & 0xFF);
+        available -= bits;
+        samples.push_back(static_cast<std::uint32_t>(accumulator >> available & ((1ULL << bits) - 1)));
+    }
+    return samples;
+}
+
+// Builds one function with all that belong to it. They may nest without end, or in a circle, and share parts
+// that have to be read each time.
+class CReader {
+public:
+    CFunctionPtr Read(const CObjectPtr& object);
+
+private:
+    CFunctionPtr ReadArray(const CObjectPtr& array);
+    CFunctionPtr ReadType0(const CObjectPtr& object, CIntervals domain, CIntervals range);
+    CFunctionPtr ReadType2(const CObjectPtr& object, const CInterval& domain, CIntervals range);
+    CFunctionPtr ReadType3(const CObjectPtr& object, const CInterval& domain);
+
+    int m_depth = 0;
+    int m_functionsLeft = 10000;
+    std::int64_t m_samplesLeft = kMostSamples;
+};
+
+int GetFunctionType(const CObjectPtr& object) {
+    if (const CObjectPtr type = object["FunctionType"]) return type.GetInteger(-1);
+    if (object.GetStreamObject()) return object["Size"].IsArray() ? 0 : 4;
+    const CObjectPtr exponent = object["N"];
+    if (exponent && exponent->IsInteger()) return 2;
+    return object["Functions"].IsArray() ? 3 : -1;
+}
+
+CFunctionPtr CReader::Read(const CObjectPtr& object) {
+    common::DepthGuard level(m_depth, 100);
+    if (!object || !level.Ok() || --m_functionsLeft < 0) return nullptr;
+    if (object.IsArray()) return ReadArray(object);
+
+    const int type = GetFunctionType(object);
+    if (type != 0 && type != 2 && type != 3 && type != 4) {
+        Report(BSE::TraceSeverity::Error, "Unknown function type %d", type);
+        return nullptr;
+    }
+    auto domain = ReadIntervals(object["Domain"]);
+    auto range = ReadIntervals(object["Range"]);
+    CFunctionPtr function;
+    if (domain && range && !domain->empty() && !range->empty()) {
+        if (type == 0) function = ReadType0(object, std::move(*domain), std::move(*range));
+        if (type == 2) function = ReadType2(object, domain->front(), std::move(*range));
+        if (type == 3) function = ReadType3(object, domain->front());
+        if (type == 4)
+            function = std::make_unique<CType4Function>(std::move(*domain), std::move(*range),
+                                                        object.GetDecodedStream());
+    }
+    if (!function) Report(BSE::TraceSeverity::Error, "Error creating function.");
+    return function;
+}
+
+CFunctionPtr CReader::ReadArray(const CObjectPtr& array) {
+    std::vector<CFunctionPtr> members;
+    for (int i = 0; i < array.GetSize(); ++i) {
+        const CObjectPtr element = array[i];
+        CFunctionPtr member = element.IsDictionary() ? Read(element) : nullptr;
+        if (!member || member->GetOutputCount() != 1 || members.size() == CFunction::kMostValues) {
+            Report(BSE::TraceSeverity::Error, "Invalid function array element %d.", i);
+            return nullptr;
+        }
+        if (!members.empty() && member->GetInputCount() != members.front()->GetInputCount()) {
+            Report(BSE::TraceSeverity::Error, "Functions in array not consistent: %d vs. %d inputs.",
+                   members.front()->GetInputCount(), member->GetInputCount());
+            return nullptr;
+        }
+        members.push_back(std::move(member));
+    }
+    return members.empty() ? nullptr : std::make_unique<CFunctionArray>(std::move(members));
+}
+
+CFunctionPtr CReader::ReadType0(const CObjectPtr& object, CIntervals domain, CIntervals range) {
+    const CObjectPtr sizes = object["Size"];
+    const CObjectPtr encode = object["Encode"];
+    const CObjectPtr decode = object["Decode"];
+    const int bits = object["BitsPerSample"].GetInteger(8);
+    if (bits < 1 || bits > 32) return nullptr;
+
+    CType0Function::CTable table;
+    std::int64_t count = static_cast<std::int64_t>(range.size());
+    int gridAxes = 0;
+    for (int i = 0; i < static_cast<int>(domain.size()); ++i) {
+        const std::int32_t size = sizes[i].GetInteger();
+        const auto product = common::CheckedMultiply(count, size);
+        if (size < 1 || !product || *product > m_samplesLeft) return nullptr;
+        count = *product;
+        gridAxes += size > 1;
+        table.axes.push_back({size, {0, size - 1.0}});
+        if (encode.IsArray()) ReadInterval(encode, i, table.axes.back().encode);
+    }
+    if (gridAxes > kMostAxes) return nullptr;
+    table.decode = range;
+    for (int j = 0; j < static_cast<int>(range.size()); ++j)
+        if (decode.IsArray()) ReadInterval(decode, j, table.decode[static_cast<std::size_t>(j)]);
+
+    const BSE::CByteStreamPtr data = object.GetDecodedStream();
+    if (!data.IsValid()) return nullptr;
+    table.samples = ReadSamples(data, bits, count);
+    table.greatestSample = static_cast<std::uint32_t>((1ULL << bits) - 1);
+    if (table.samples.empty()) return nullptr;
+    m_samplesLeft -= static_cast<std::int64_t>(table.samples.size());
+    return std::make_unique<CType0Function>(std::move(domain), std::move(range), std::move(table));
+}
+
+CFunctionPtr CReader::ReadType2(const CObjectPtr& object, const CInterval& domain, CIntervals range) {
+    const CObjectPtr from = object["C0"];
+    const CObjectPtr to = object["C1"];
+    if (range.size() == 1 && from.IsArray() && from.GetSize() > 1)
+        range.resize(static_cast<std::size_t>(from.GetSize()));
+    if (range.size() > CFunction::kMostValues) return nullptr;
+    std::vector<double> c0(range.size(), 0.0);
+    std::vector<double> c1(range.size(), 1.0);
+    for (int j = 0; j < static_cast<int>(range.size()); ++j) {
+        const auto place = static_cast<std::size_t>(j);
+        if (from.IsArray()) c0[place] = from[j].GetReal(0.0);
+        if (to.IsArray()) c1[place] = to[j].GetReal(1.0);
+    }
+    return std::make_unique<CType2Function>(domain, std::move(range), object["N"].GetReal(), std::move(c0),
+                                            std::move(c1));
+}
+
+CFunctionPtr CReader::ReadType3(const CObjectPtr& object, const CInterval& domain) {
+    const CObjectPtr functions = object["Functions"];
+    const CObjectPtr bounds = object["Bounds"];
+    const CObjectPtr encode = object["Encode"];
+    const int count = functions.IsArray() ? functions.GetSize() : 0;
+    if (count == 0) return nullptr;
+    if (bounds.IsArray() && bounds.GetSize() + 1 != count)
+        Report(BSE::TraceSeverity::Information, "Inconsistent Bounds size with respect to Functions.");
+    if (encode.IsArray() && encode.GetSize() / 2 != count)
+        Report(BSE::TraceSeverity::Information, "Inconsistent Encode size with respect to Functions.");
+
+    std::vector<CType3Function::CPart> parts;
+    double start = domain.lowest;
+    for (int i = 0; i < count; ++i) {
+        CType3Function::CPart part{Read(functions[i]), {}, {0, 1}};
+        if (!part.function || part.function->GetInputCount() != 1) return nullptr;
+        if (!parts.empty() && part.function->GetOutputCount() != parts.front().function->GetOutputCount())
+            return nullptr;
+        const bool hasBound = i + 1 < count && bounds.IsArray() && i < bounds.GetSize();
+        part.bounds = {start, hasBound ? bounds[i].GetReal() : domain.highest};
+        start = part.bounds.highest;
+        if (encode.IsArray()) ReadInterval(encode, i, part.encode);
+        parts.push_back(std::move(part));
+    }
+    return std::make_unique<CType3Function>(domain, std::move(parts));
+}
+
+unsigned char ToByte(double value, const CInterval& interval) {
+    const double scaled = (value - interval.lowest) / (interval.highest - interval.lowest) * 255.0;
+    if (!(scaled > 0)) return 0;
+    return scaled < 255 ? static_cast<unsigned char>(scaled) : 255;
+}
+
+} // namespace
+
+std::unique_ptr<CFunction> CFunction::Create(const CObjectPtr& object) {
+    return CReader().Read(object);
+}
+
+// With one input there are 256 colours at most, and each is computed once. With more, neighbouring pixels
+// often have the same.
+void CFunction::Evaluate8(const unsigned char* in, std::span<const CInterval> inputs, unsigned char* out,
+                          std::span<const CInterval> outputs, std::size_t count) {
+    const std::size_t inputCount = GetInputCount();
+    const std::size_t outputCount = GetOutputCount();
+    std::array<const unsigned char*, 256> results{};
+    const unsigned char* last = nullptr;
+    std::array<double, kMostValues> point;
+    std::array<double, kMostValues> result;
+    for (; count > 0; --count, in += inputCount, out += outputCount) {
+        const unsigned char*& known = results[inputCount == 1 ? *in : 0];
+        if (known && (inputCount == 1 || std::equal(in, in + inputCount, last))) {
+            std::copy_n(known, outputCount, out);
+            continue;
+        }
+        for (std::size_t i = 0; i < inputCount; ++i)
+            point[i] = (inputs[i].highest - inputs[i].lowest) * in[i] / 255.0 + inputs[i].lowest;
+        Evaluate(point.data(), result.data());
+        for (std::size_t j = 0; j < outputCount; ++j) out[j] = ToByte(result[j], outputs[j]);
+        known = out;
+        last = in;
+    }
+}
+
+} // namespace PDF

@@ -1,0 +1,60 @@
+// PDF functions (ISO 32000-1, 7.10): the tint transforms of colour spaces above all.
+#pragma once
+
+#include "pdf/core/object.h"
+
+#include <cstddef>
+#include <memory>
+#include <span>
+#include <vector>
+
+namespace PDF {
+
+struct CInterval {
+    double lowest = -100000;
+    double highest = 100000;
+
+    // The lowest wins when the interval is inverted. What isn't a number becomes the highest.
+    [[nodiscard]] double Clip(double value) const {
+        const double limited = value <= highest ? value : highest;
+        return limited >= lowest ? limited : lowest;
+    }
+};
+
+// Maps a fixed number of inputs to a fixed number of outputs. Immutable once made, but used by one thread at a
+// time: an evaluation may need room that belongs to the function.
+class CFunction {
+public:
+    // Of inputs, and of outputs.
+    static constexpr std::size_t kMostValues = 32;
+
+    // From a function's dictionary or stream, or from an array of functions with one output each. Null, and
+    // the reason in the trace, for what can't be evaluated.
+    [[nodiscard]] static std::unique_ptr<CFunction> Create(const CObjectPtr& object);
+    virtual ~CFunction() = default;
+    CFunction(const CFunction&) = delete;
+    CFunction& operator=(const CFunction&) = delete;
+
+    [[nodiscard]] std::size_t GetInputCount() const { return m_domain.size(); }
+    [[nodiscard]] std::size_t GetOutputCount() const { return m_range.size(); }
+
+    // Takes GetInputCount numbers and writes GetOutputCount.
+    virtual void Evaluate(const double* in, double* out) = 0;
+    // A run of points, one byte a value. Each byte covers the interval of its input or output; results are
+    // cut off, not rounded.
+    void Evaluate8(const unsigned char* in, std::span<const CInterval> inputs, unsigned char* out,
+                   std::span<const CInterval> outputs, std::size_t count);
+
+protected:
+    CFunction(std::vector<CInterval> domain, std::vector<CInterval> range)
+        : m_domain(std::move(domain)), m_range(std::move(range)) {}
+
+    [[nodiscard]] const std::vector<CInterval>& GetDomain() const { return m_domain; }
+    [[nodiscard]] const std::vector<CInterval>& GetRange() const { return m_range; }
+
+private:
+    std::vector<CInterval> m_domain;
+    std::vector<CInterval> m_range;
+};
+
+} // namespace PDF

@@ -1,0 +1,325 @@
+#include "pdf/content/inlineimage.h"
+
+#include "base/streams/filter.h"
+#include "base/streams/window.h"
+#include "base/trace.h"
+#include "common/checked.h"
+#include "common/depthguard.h"
+#include "pdf/core/filterfactory.h"
+#include "pdf/core/imageinfo.h"
+#include "pdf/core/indirect.h"
+#include "pdf/core/streamobject.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <vector>
+
+namespace PDF {
+namespace {
+
+constexpr std::string_view kTag = "PDF Content Parser";
+// A few kilobytes of content could decode to anything.
+constexpr std::size_t kMostData = std::size_t{1} << 26;
+
+constexpr std::size_t kFirstStep = 4096;
+
+using Bytes = std::vector<unsigned char>;
+
+// ISO 32000-1, table 93.
+std::string_view Abbreviate(std::string_view key) {
+    constexpr std::pair<std::string_view, std::string_view> keys[] = {
+        {"BitsPerComponent", "BPC"}, {"ColorSpace", "CS"}, {"Decode", "D"},
+        {"DecodeParms", "DP"},       {"Filter", "F"},      {"Height", "H"},
+        {"ImageMask", "IM"},         {"Interpolate", "I"}, {"Width", "W"}};
+    const auto* found = std::ranges::find(keys, key, &std::pair<std::string_view, std::string_view>::first);
+    return found != std::end(keys) ? found->second : key;
+}
+
+bool IsImageFilter(std::string_view name) {
+    constexpr std::string_view names[] = {"CCF",       "CCITTFaxDecode", "DCT",
+                                          "DCTDecode", "JBIG2Decode",    "JPXDecode"};
+    return std::ranges::find(names, name) != std::end(names);
+}
+
+bool IsWhiteSpace(unsigned char byte) {
+    return byte == ' ' || byte == '\n' || byte == '\r' || byte == '\t' || byte == '\f' || byte == 0;
+}
+
+class CReader {
+public:
+    CReader(CContentScanner& scanner, const BSE::CObjectPtr<BSE::CBufferStream>& content,
+            CResources& resources, IContentDocument& document)
+        : m_scanner(scanner), m_content(content), m_resources(resources), m_document(document) {}
+
+    CInlineImage Read();
+
+private:
+    [[nodiscard]] bool ReadDictionary();
+    [[nodiscard]] CObjectPtr ReadObject();
+    void ReadFilters();
+    void KeepFiltersFrom(std::size_t first);
+
+    [[nodiscard]] int CountComponents() const;
+    [[nodiscard]] std::size_t ComputeSize() const;
+
+    void ReadData(std::size_t plainSize);
+    [[nodiscard]] bool Decode();
+    [[nodiscard]] Bytes GetContent(std::size_t end) const;
+    [[nodiscard]] bool IsEndAt(std::size_t position) const;
+    [[nodiscard]] std::optional<std::size_t> FindEnd(std::size_t from) const;
+
+    CContentScanner& m_scanner;
+    const BSE::CObjectPtr<BSE::CBufferStream>& m_content;
+    CResources& m_resources;
+    IContentDocument& m_document;
+
+    COperand m_token;
+    int m_depth = 0;
+    CObjectPtr m_dictionary = Make<CDictionaryObject>();
+    CObjectPtr m_image = Make<CIndirectObject>(CObjectId(), nullptr, CIndirectObject::kNoPosition);
+    struct CFilterEntry {
+        CObjectPtr name;
+        CObjectPtr parameters;
+    };
+    std::vector<CFilterEntry> m_filters; // those that the data still have to go through
+
+    std::size_t m_begin = 0; // of the data, in the content
+    std::size_t m_end = 0;
+    Bytes m_data;
+};
+
+CInlineImage CReader::Read() {
+    if (!ReadDictionary()) return {};
+    const Bytes& content = m_content->GetBuffer();
+    m_begin = m_scanner.GetPos();
+    if (m_begin < content.size() && IsWhiteSpace(content[m_begin])) ++m_begin;
+    static_cast<CIndirectObject&>(*m_image).SetLoaded(m_dictionary, {});
+    ReadFilters();
+
+    const std::size_t size = ComputeSize();
+    ReadData(size);
+    std::optional<std::size_t> end = FindEnd(m_end);
+    if (!end) end = FindEnd(m_begin);
+    m_scanner.SetPos(end ? *end + 2 : content.size());
+    if (!end) return {};
+
+    CInlineImage image;
+    if (m_filters.empty() && size > 0) {
+        image.expectedSize = size;
+        image.foundSize = std::min(size, m_data.size());
+        m_data.resize(size);
+    }
+    image.object = m_image;
+    auto data = BSE::MakeObject<BSE::CBufferStream>();
+    data->GetBuffer() = std::move(m_data);
+    static_cast<CIndirectObject&>(*m_image).SetLoaded(m_dictionary, Make<CStreamObject>(data));
+    return image;
+}
+
+// Up to and with ID.
+bool CReader::ReadDictionary() {
+    m_scanner.GetToken(m_token);
+    while (m_token.type == TTokenType::Name) {
+        const std::string key(Abbreviate(m_token.text));
+        m_scanner.GetToken(m_token);
+        m_dictionary->AddEntry(key, ReadObject());
+    }
+    // The length of the data as they were.
+    m_dictionary->DeleteEntry("L");
+    m_dictionary->DeleteEntry("Length");
+    return m_token.type == TTokenType::Unlisted && m_token.text == "ID";
+}
+
+// As everywhere: the current token begins the value, afterwards it is the first one behind it.
+CObjectPtr CReader::ReadObject() {
+    const common::DepthGuard level(m_depth, 100);
+    const TTokenType type = m_token.type;
+    CObjectPtr value;
+    switch (type) {
+    case TTokenType::True:
+    case TTokenType::False:
+        value = Make<CBooleanObject>(type == TTokenType::True);
+        break;
+    case TTokenType::Integer:
+        value = Make<CIntegerObject>(m_token.integer);
+        break;
+    case TTokenType::Real:
+        value = Make<CRealObject>(m_token.real);
+        break;
+    case TTokenType::String:
+        value = Make<CStringObject>(m_token.text);
+        break;
+    case TTokenType::Name:
+        value = Make<CNameObject>(m_token.text);
+        break;
+    case TTokenType::ArrayBegin:
+        value = Make<CArrayObject>();
+        m_scanner.GetToken(m_token);
+        while (level.Ok() && m_token.type < TTokenType::Stream && m_token.type != TTokenType::ArrayEnd)
+            value->Add(ReadObject());
+        if (m_token.type != TTokenType::ArrayEnd) return value;
+        break;
+    case TTokenType::DictionaryBegin:
+        value = Make<CDictionaryObject>();
+        m_scanner.GetToken(m_token);
+        while (level.Ok() && m_token.type == TTokenType::Name) {
+            const std::string key(m_token.text);
+            m_scanner.GetToken(m_token);
+            value->AddEntry(key, ReadObject());
+        }
+        if (m_token.type != TTokenType::DictionaryEnd) return value;
+        break;
+    case TTokenType::Unlisted: // ID, most likely
+        return value;
+    default:
+        break;
+    }
+    m_scanner.GetToken(m_token);
+    return value;
+}
+
+void CReader::ReadFilters() {
+    const CObjectPtr names = m_dictionary["F"];
+    const CObjectPtr parameters = m_dictionary["DP"];
+    if (names.IsName())
+        m_filters.push_back({names, parameters.IsArray() ? parameters[0] : parameters});
+    else
+        for (int i = 0; i < names.GetSize(); ++i) m_filters.push_back({names[i], parameters[i]});
+}
+
+void CReader::KeepFiltersFrom(std::size_t first) {
+    m_filters.erase(m_filters.begin(), m_filters.begin() + static_cast<std::ptrdiff_t>(first));
+    m_dictionary->DeleteEntry("F");
+    m_dictionary->DeleteEntry("DP");
+    if (m_filters.empty()) return;
+    if (m_filters.size() == 1) {
+        m_dictionary->AddEntry("F", m_filters[0].name);
+        if (m_filters[0].parameters) m_dictionary->AddEntry("DP", m_filters[0].parameters);
+        return;
+    }
+    const CObjectPtr names = Make<CArrayObject>();
+    const CObjectPtr parameters = Make<CArrayObject>();
+    for (const CFilterEntry& filter : m_filters) {
+        names->Add(filter.name);
+        parameters->Add(filter.parameters);
+    }
+    m_dictionary->AddEntry("F", names);
+    m_dictionary->AddEntry("DP", parameters);
+}
+
+// 0 when the colour space can't be made out.
+int CReader::CountComponents() const {
+    const CObjectPtr space = m_dictionary["CS"];
+    if (!space || m_dictionary["IM"].GetBoolean()) return 1;
+    if (space.IsName()) {
+        const CColorSpace* known = m_resources.GetColorSpace(m_document, space.GetName());
+        return known ? known->GetNComponents() : 0;
+    }
+    // The base of an indexed space may be a resource too, but doesn't matter.
+    if (space[0].IsName("Indexed") || space[0].IsName("I")) return 1;
+    return ReadColorSpace(space).components;
+}
+
+// Of the plain samples; 0 when it can't be told.
+std::size_t CReader::ComputeSize() const {
+    const CImageInfo info(m_image);
+    const std::int64_t width = info.GetWidth();
+    const std::int64_t height = info.GetHeight();
+    const std::int64_t depth = info.GetBitsPerComponent();
+    if (width <= 0 || height <= 0 || depth <= 0 || depth > 16) return 0;
+    const std::int64_t rowSize = (width * depth * CountComponents() + 7) / 8; // below 2^31 * 2^4 * 2^5
+    return common::BoundedProduct(kMostData, static_cast<std::uint64_t>(rowSize),
+                                  static_cast<std::uint64_t>(height))
+        .value_or(0);
+}
+
+void CReader::ReadData(std::size_t plainSize) {
+    const std::size_t left = m_content->GetBuffer().size() - m_begin;
+    const bool staysCoded = !m_filters.empty() && IsImageFilter(m_filters.back().name.GetName());
+    if (!m_filters.empty() && (staysCoded || plainSize > 0) && Decode()) return;
+    // What can't be read stays as it is, up to EI.
+    m_end = m_begin + (m_filters.empty() ? std::min(plainSize, left) : 0);
+    if (m_end == m_begin) {
+        const std::size_t end = FindEnd(m_begin).value_or(m_begin);
+        m_end = end > m_begin ? end - 1 : end;
+    }
+    m_data = GetContent(m_end);
+}
+
+// Undoes the filters up to the first that codes an image, and finds out where the data end.
+bool CReader::Decode() {
+    BSE::CByteStreamPtr source = BSE::MakeObject<BSE::CEmbeddedStream>(m_content, m_begin, 0);
+    for (std::size_t i = 0; i < m_filters.size(); ++i) {
+        const std::string_view name = m_filters[i].name.GetName();
+        const bool isImageFilter = IsImageFilter(name);
+        if (isImageFilter && i > 0) {
+            KeepFiltersFrom(i);
+            return true;
+        }
+        const BSE::CByteStreamPtr decoded =
+            CreateDecodeFilter(source, name, m_image, m_filters[i].parameters);
+        auto* filter = dynamic_cast<BSE::CDecodeFilter*>(decoded.Get());
+        if (!filter || !filter->IsValid()) {
+            BSE::Trace(BSE::TraceSeverity::Error, kTag, "Error decoding inline image");
+            return false;
+        }
+        Bytes data;
+        if (!isImageFilter) {
+            data.resize(kFirstStep);
+            std::size_t size = 0;
+            while ((size += filter->ReadAll(data.data() + size, data.size() - size)) == data.size() &&
+                   size < kMostData)
+                data.resize(size * 2);
+            data.resize(size);
+        }
+        filter->SkipToEnd();
+        if (i == 0) m_end = m_begin + static_cast<std::size_t>(source->GetPos());
+        if (isImageFilter) {
+            m_data = GetContent(m_end);
+            return true;
+        }
+        m_data = std::move(data);
+        auto next = BSE::MakeObject<BSE::CBufferStream>();
+        if (i + 1 < m_filters.size()) next->GetBuffer() = m_data;
+        source = next;
+    }
+    KeepFiltersFrom(m_filters.size());
+    return true;
+}
+
+Bytes CReader::GetContent(std::size_t end) const {
+    const Bytes& content = m_content->GetBuffer();
+    end = std::clamp(end, m_begin, content.size());
+    return {content.begin() + static_cast<std::ptrdiff_t>(m_begin),
+            content.begin() + static_cast<std::ptrdiff_t>(end)};
+}
+
+bool CReader::IsEndAt(std::size_t position) const {
+    const Bytes& content = m_content->GetBuffer();
+    if (position + 2 > content.size() || content[position] != 'E' || content[position + 1] != 'I')
+        return false;
+    // Sample data may hold these two letters; text follows only behind the real ones.
+    const std::size_t end = std::min(position + 12, content.size());
+    if (position + 2 < content.size() && !IsWhiteSpace(content[position + 2])) return false;
+    return std::all_of(content.begin() + static_cast<std::ptrdiff_t>(position + 2),
+                       content.begin() + static_cast<std::ptrdiff_t>(end),
+                       [](unsigned char byte) { return (byte >= ' ' && byte < 0x7F) || IsWhiteSpace(byte); });
+}
+
+// The place of EI. It may follow the data at once, though a line end should come first.
+std::optional<std::size_t> CReader::FindEnd(std::size_t from) const {
+    const Bytes& content = m_content->GetBuffer();
+    for (std::size_t at = from; at + 2 <= content.size(); ++at)
+        if ((at == from || IsWhiteSpace(content[at - 1])) && IsEndAt(at)) return at;
+    return std::nullopt;
+}
+
+} // namespace
+
+CInlineImage ReadInlineImage(CContentScanner& scanner, const BSE::CObjectPtr<BSE::CBufferStream>& content,
+                             CResources& resources, IContentDocument& document) {
+    return CReader(scanner, content, resources, document).Read();
+}
+
+} // namespace PDF

@@ -1,0 +1,25 @@
+// Images that stand in the middle of content (ISO 32000-1, 8.9.7).
+#pragma once
+
+#include "base/streams/memory.h"
+#include "pdf/content/contentscanner.h"
+#include "pdf/content/resources.h"
+
+namespace PDF {
+
+struct CInlineImage {
+    // Belongs to no file. Short keys; the data have gone through the general filters, and only filters that
+    // code images remain. Empty when there is no image at all.
+    CObjectPtr object;
+    // What the dictionary asks for and what there was; the rest is zero. Both 0 for coded images.
+    std::size_t expectedSize = 0;
+    std::size_t foundSize = 0;
+};
+
+// Reads from behind BI to behind EI. The data tell themselves where they end; only when EI isn't there it is
+// searched for. Without any the rest of the content belongs to the image, and is lost with it.
+[[nodiscard]] CInlineImage ReadInlineImage(CContentScanner& scanner,
+                                           const BSE::CObjectPtr<BSE::CBufferStream>& content,
+                                           CResources& resources, IContentDocument& document);
+
+} // namespace PDF
