@@ -33,15 +33,32 @@ std::int32_t CIndirectObject::Release() {
     return count;
 }
 
-// A value may ask for itself while it is being read: a stream whose Length is the stream.
 CObject* CIndirectObject::LoadedValue() {
-    if (!m_isLoaded && !m_isLoading && !IsDirty() && m_file) {
-        m_isLoading = true;
-        m_file->LoadObject(*this);
-        m_isLoading = false;
-        m_isLoaded = true; // what can't be read isn't tried again and again
-    }
+    Read();
+    if (m_value && m_value->GetType() == ObjectType::Indirect) TakeReferencedValue();
     return m_value.Get();
+}
+
+// A value may ask for itself while it is being read: a stream whose Length is the stream.
+void CIndirectObject::Read() {
+    if (m_isLoaded || m_isLoading || IsDirty() || !m_file) return;
+    m_isLoading = true;
+    m_file->LoadObject(*this);
+    m_isLoading = false;
+    m_isLoaded = true; // what can't be read isn't tried again and again
+}
+
+// Some files hold objects that are nothing but a reference, even to themselves.
+void CIndirectObject::TakeReferencedValue() {
+    constexpr int mostSteps = 100;
+    for (int i = 0; i < mostSteps && m_value.GetType() == ObjectType::Indirect; ++i) {
+        const CObjectPtr next = m_value;
+        auto& object = static_cast<CIndirectObject&>(*next);
+        object.Read();
+        m_value = object.m_value;
+        m_stream = object.m_stream;
+    }
+    if (m_value.GetType() == ObjectType::Indirect) m_value.Reset();
 }
 
 template <typename T>

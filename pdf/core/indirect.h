@@ -110,6 +110,8 @@ private:
     static constexpr std::int32_t kWaiting = -2;
 
     CObject* LoadedValue();
+    void Read();
+    void TakeReferencedValue();
     template <typename T>
     CObject& EditValue();
 

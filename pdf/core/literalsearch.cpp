@@ -54,11 +54,12 @@ std::int64_t CLiteralSearch::Search(std::int64_t from, std::int64_t to) {
 std::int64_t CStreamEndSearch::FindLength(std::int64_t start, std::int64_t declared) {
     const std::int64_t left = std::max<std::int64_t>(m_window->GetLength() - start, 0);
     const bool isSensible = declared >= 0 && declared <= left;
-    // What stands between the data and a near `endobj` is `endstream`, or was before it was damaged.
-    constexpr std::size_t near = 24;
-    if (isSensible &&
-        m_window->View(start + declared, near).substr(0, near).find("endobj") != std::string::npos)
-        return declared;
+    // What stands between the data and a near `endobj` was `endstream` before it was damaged.
+    if (isSensible) {
+        constexpr std::size_t near = 24;
+        const std::string_view behind = m_window->View(start + declared, near).substr(0, near);
+        if (behind.find("endobj") != behind.npos && behind.find("endstream") == behind.npos) return declared;
+    }
 
     const std::int64_t end = m_endStreams.Find(start);
     const std::int64_t endOfObject = m_endObjects.Find(start);

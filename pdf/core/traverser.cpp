@@ -115,11 +115,13 @@ CObjectPtr CObjectCopier::Indirect(const CObjectPtr& object) {
     return target;
 }
 
+// The source's value goes as well: a page tree that is being walked refers to all pages, and would keep them.
 void CObjectCopier::CopyValue(const CObjectPtr& source, const CObjectPtr& target) {
     target->Lock();
     target->SetValueObject(Traverse(source->GetValueObject()));
     target->SetStreamObject(Traverse(source->GetStreamObject()));
     target->Unlock();
+    source->Unload();
     if (m_store) target->Store(true);
 }
 

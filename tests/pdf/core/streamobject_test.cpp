@@ -1,0 +1,108 @@
+#include "pdf/core/streamobject.h"
+
+#include "base/errorcodes.h"
+#include "tests/pdf/core/memoryfile.h"
+
+#include <gtest/gtest.h>
+
+using namespace PDF;
+
+namespace {
+
+class CRecorder final : public BSE::CErrorHandler {
+public:
+    CRecorder() { SetReportLevel(BSE::ReportLevel::Warnings); }
+    std::vector<std::uint32_t> codes;
+
+private:
+    void Handle(BSE::CErrorPtr error) override { codes.push_back(error->GetCode()); }
+};
+
+std::string SpellStream(std::string_view entries, std::string_view data) {
+    return "<</Length " + std::to_string(data.size()) + std::string(entries) + ">>\nstream\n" +
+           std::string(data) + "\nendstream";
+}
+
+std::string ListKeys(const CObjectPtr& dictionary) {
+    std::string keys;
+    for (int i = dictionary->GetBegin(); i != dictionary->GetEnd(); i = dictionary->GetNext(i))
+        (keys += dictionary->GetKey(i)) += ' ';
+    return keys;
+}
+
+} // namespace
+
+TEST(StreamObjects, DecodeThroughAllFilters) {
+    struct Case {
+        const char* entries;
+        const char* data;
+        const char* decoded;
+    };
+    const Case cases[] = {
+        {"", "plain", "plain"},
+        {"/Filter[]", "plain", "plain"},
+        {"/Filter/ASCIIHexDecode", "6162>", "ab"},
+        {"/F/AHx", "6162>", "ab"},
+        {"/Filter[/ASCIIHexDecode/AHx]", "36313632>", "ab"},
+        {"/F(file)", "plain", "plain"},
+        {"/Filter[/AHx/Foo]", "6162>", "(none)"},
+    };
+    std::vector<std::string> objects = {"<</Type/Catalog>>"};
+    for (const Case& c : cases) objects.push_back(SpellStream(c.entries, c.data));
+    CRecorder errors;
+    CFile file(&errors);
+    ASSERT_TRUE(file.Open(MakeMemory(SpellFile(objects))));
+    for (std::uint32_t i = 0; i < std::size(cases); ++i)
+        EXPECT_EQ(ReadText(file.GetObject(i + 2).GetDecodedStream()), cases[i].decoded) << cases[i].entries;
+    EXPECT_EQ(errors.codes, std::vector<std::uint32_t>{PDF_E_FILTER});
+}
+
+TEST(StreamObjects, ReportFiltersThatAClaimForbids) {
+    CRecorder errors;
+    CFile file(&errors);
+    file.GetVersion().SetPDFA(1, CVersion::Conformance::B);
+    const std::string empty = "\x80\x40\x40";
+    ASSERT_TRUE(
+        file.Open(MakeMemory(SpellFile({"<</Type/Catalog>>", SpellStream("/Filter/LZWDecode", empty)}))));
+    errors.codes.clear();
+    EXPECT_TRUE(file.GetObject(2).GetDecodedStream());
+    EXPECT_EQ(errors.codes, std::vector<std::uint32_t>{PDF_W_KEYPROHIB});
+}
+
+TEST(StreamObjects, TakeNewData) {
+    const std::string plain(10000, 'x');
+    const CMemory memory = MakeFile([&](CFile& file) {
+        const CObjectPtr root = file.GetObject(0);
+        const auto add = [&](const char* key) {
+            CObjectPtr stream = file.GetObject(0);
+            stream->AddEntry("Filter", Make<CNameObject>("DCTDecode"));
+            stream->AddEntry("Length", Make<CIntegerObject>(100));
+            root->AddEntry(key, stream);
+            return stream;
+        };
+        CObjectPtr object = add("Encoded");
+        EXPECT_TRUE(object->Encode(MakeMemory(plain), "FlateDecode", {}));
+        EXPECT_EQ(ListKeys(object), "Filter ");
+        EXPECT_FALSE(object.GetDecodedStream()) << "encoded only when it is written";
+        object = add("Short");
+        object->Encode(MakeMemory(plain), "AHx", {});
+        EXPECT_EQ(ListKeys(object), "F ");
+        add("Unknown")->Encode(MakeMemory(plain), "Foo", {});
+        add("Plain")->Encode(MakeMemory(plain), {}, {});
+        const BSE::CByteStreamPtr writer = add("Written").GetEncodeFilter("FlateDecode");
+        writer->WriteAll(reinterpret_cast<const unsigned char*>(plain.data()), plain.size());
+        writer->Finish();
+        return root;
+    });
+    CFile file;
+    ASSERT_TRUE(file.Open(memory));
+    const CObjectPtr root = file.GetRoot();
+    for (const char* key : {"Encoded", "Short", "Unknown", "Plain", "Written"}) {
+        const CObjectPtr stream = root[key];
+        EXPECT_EQ(ReadText(stream.GetDecodedStream()), plain) << key;
+        EXPECT_EQ(stream["Length"].GetInteger64(), stream->GetStream()->GetLength()) << key;
+    }
+    EXPECT_LT(root["Encoded"]["Length"].GetInteger(), 100);
+    EXPECT_EQ(ListKeys(root["Unknown"]), "Length ");
+    EXPECT_EQ(root["Short"]["F"].GetName(), "AHx");
+}
