@@ -11,7 +11,16 @@ namespace {
 constexpr std::size_t kMostRepeats = 10'000;
 
 bool IsNode(const CObjectPtr& object) {
-    return object["Kids"].IsArray() || object["Type"].IsName("Pages");
+    return object["Kids"] || object["Type"].IsName("Pages");
+}
+
+// Some files have one kid in the place of the array.
+CObjectPtr GetKids(const CObjectPtr& node) {
+    const CObjectPtr kids = node["Kids"];
+    if (!kids.IsDictionary()) return kids;
+    const CObjectPtr array = Make<CArrayObject>();
+    array->Add(kids);
+    return array;
 }
 
 } // namespace
@@ -60,7 +69,7 @@ void CBTree::Walk() {
                 object->DeleteEntry("Parent");
         }
         (isNode ? m_nodes : m_pages).push_back(object.GetObjNumber());
-        if (isNode) path.push_back({object, object["Kids"]});
+        if (isNode) path.push_back({object, GetKids(object)});
     };
     enter(m_file.GetRoot()["Pages"]);
     while (!path.empty() && m_pages.size() < mostPages) {
@@ -70,6 +79,14 @@ void CBTree::Walk() {
         else
             path.pop_back();
     }
+    if (m_pages.empty() && !m_file.GetRoot()["Pages"]["Kids"].IsArray()) FindLostPages();
+}
+
+// Without a tree the pages are taken in the order of their numbers.
+void CBTree::FindLostPages() {
+    const std::uint32_t count = m_file.GetObjectCount();
+    for (std::uint32_t number = 1; number < count; ++number)
+        if (m_file.GetInputObject(number)["Type"].IsName("Page")) m_pages.push_back(number);
 }
 
 CObjectPtr CBTree::CreateRoot() {

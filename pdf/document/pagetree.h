@@ -46,6 +46,7 @@ private:
     };
 
     void Walk();
+    void FindLostPages();
     [[nodiscard]] CObjectPtr CreateNode(const CObjectPtr& parent);
     void CreateLevelAbove();
     void MakeRoom();
