@@ -164,14 +164,17 @@ void CContentParser::CompleteOperand(COperand& operand) {
         m_openBrackets.push_back(static_cast<std::uint32_t>(index));
         break;
     case ArrayEnd:
-    case DictionaryEnd:
-        // Without its beginning it closes over everything in front of it.
-        operand.span = static_cast<std::uint32_t>(index + 1);
-        if (!m_openBrackets.empty()) {
-            operand.span -= m_openBrackets.back();
-            m_openBrackets.pop_back();
+    case DictionaryEnd: {
+        const TTokenType begin = operand.type == ArrayEnd ? ArrayBegin : DictionaryBegin;
+        if (m_openBrackets.empty() || m_operands[m_openBrackets.back()].type != begin) {
+            ReportOperator(PDF_E_TOKEN);
+            DropOperands();
+            return;
         }
+        operand.span = static_cast<std::uint32_t>(index + 1 - m_openBrackets.back());
+        m_openBrackets.pop_back();
         break;
+    }
     default:
         break;
     }

@@ -46,6 +46,14 @@ bool IsWhiteSpace(unsigned char byte) {
     return byte == ' ' || byte == '\n' || byte == '\r' || byte == '\t' || byte == '\f' || byte == 0;
 }
 
+// Without a known length, and asked for one byte at a time, a decoder takes nothing from it that isn't its own.
+class CDataWithoutEnd final : public BSE::CDelegateFilter {
+public:
+    using CDelegateFilter::CDelegateFilter;
+    [[nodiscard]] std::int64_t GetLength() override { return -1; }
+    [[nodiscard]] std::uint64_t GetBufferSize() const override { return 1; }
+};
+
 class CReader {
 public:
     CReader(CContentScanner& scanner, const BSE::CObjectPtr<BSE::CBufferStream>& content,
@@ -249,7 +257,8 @@ void CReader::ReadData(std::size_t plainSize) {
 
 // Undoes the filters up to the first that codes an image, and finds out where the data end.
 bool CReader::Decode() {
-    BSE::CByteStreamPtr source = BSE::MakeObject<BSE::CEmbeddedStream>(m_content, m_begin, 0);
+    BSE::CByteStreamPtr source =
+        BSE::MakeObject<CDataWithoutEnd>(BSE::MakeObject<BSE::CEmbeddedStream>(m_content, m_begin, 0));
     for (std::size_t i = 0; i < m_filters.size(); ++i) {
         const std::string_view name = m_filters[i].name.GetName();
         const bool isImageFilter = IsImageFilter(name);

@@ -1,0 +1,153 @@
+#include "tests/pdf/content/recorder.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace {
+
+struct Case {
+    std::string_view content;
+    std::string_view log;
+    std::vector<std::uint32_t> codes;
+};
+
+std::string_view resources = "<< /ExtGState << /G << /LW 3 /ca 0.5 /SMask /None >> >>"
+                             "   /ColorSpace << /Spot [/Separation /Gold /DeviceCMYK null] >>"
+                             "   /Properties << /Off << /Hidden true >> /On << >> >>"
+                             "   /XObject << /Hidden << /Subtype /Form /OC << /Hidden true >> >> >> >>";
+
+void Check(std::span<const Case> cases) {
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.content);
+        CTestDocument document;
+        CRecorder recorder(document, test.content);
+        PDF::CParserContext context(document, ParseResources(resources));
+        EXPECT_TRUE(recorder.Parse(context));
+        EXPECT_EQ(recorder.log, test.log);
+        EXPECT_EQ(document.codes, test.codes);
+    }
+}
+
+TEST(ContentParser, CallsOneOperationForEachOperator) {
+    const Case cases[] = {
+        {"", "", {}},
+        {"1 2 m 3 4 l 5 6 7 8 9 10 c 1 1 2 2 v 3 3 4 4 y h S",
+         "move 1 2\nline 3 4\ncurve 5 6 7 8 9 10\ncurve 9 10 1 1 2 2\ncurve 3 3 4 4 4 4\nclose\nstroke\n",
+         {}},
+        // After h the current point is where the path began.
+        {"1 2 m 3 4 l h 5 5 6 6 v b*",
+         "move 1 2\nline 3 4\nclose\ncurve 1 2 5 5 6 6\nclose\neven-odd\nfillstroke\n",
+         {}},
+        {"0 0 9 9 re W* n", "rectangle 0 0 9 9\neven-odd\nclip\nend\n", {}},
+        {"[3 1] 2 d[]0 d", "dash 2 2\ndash 0 0\n", {}},
+        {"BT 12 TL 0 -5 TD T* (a\\)\\101) ' [(b) -250 <6364> ()] TJ ET",
+         "begin\nnext 0 -5\nnext 0 -5\nnext 0 -5\nshow a)A\nshow b\nadjust -250\nshow cd\nendtext\n",
+         {}},
+        {"/P <</MCID 3>> BDC /Span /On BDC /Q BMC EMC EMC EMC", "mark P 4\nmark Span 1\nmark Q 0\n", {}},
+        {"/G gs", "width 3\n", {}},
+        {"0.1 0.2 0.3 rg /Spot cs 0.5 scn /Pattern cs /P1 scn",
+         "color  0.1 0.2 0.3\ncolor  0.5\ncolor P1\n",
+         {PDF_E_UNKPAT}},
+    };
+    Check(cases);
+}
+
+// What is wrong does no harm to what follows.
+TEST(ContentParser, GoesOnBehindMistakes) {
+    const Case cases[] = {
+        // Words that are no operators, whole or in part; outside BX and EX they are reported.
+        {"1 2 Qq 5 w", "width 5\n", {PDF_E_OPERATOR}},
+        {"1 2 Qq3 ) 5 w", "width 5\n", {PDF_E_OPERATOR, PDF_E_TOKEN}},
+        {"BX 1 2 private EX 5 w", "width 5\n", {}},
+        {"1 0 R 5 w", "width 5\n", {PDF_E_OPERATOR}},
+        {"ID 5 w EI", "width 5\n", {PDF_E_OPERATOR, PDF_E_OPERATOR}},
+        // Operators stick to numbers, numbers have too many signs.
+        {"0 0 5 --6re .5w", "rectangle 0 0 5 -6\nwidth 0.5\nend\n", {PDF_I_UNUSEDPATH}},
+        {"1.-5 w", "width 1.5\n", {}},
+        // Missing or wrong operands; too many don't matter.
+        {"w (a) w /N w 1 2 w 7",
+         "width 2\n",
+         {PDF_E_OPERANDS, PDF_E_OPERANDS, PDF_E_OPERANDS, PDF_E_OPERANDS}},
+        {"3 J -1 w 150 i 1 J",
+         "width 0\nflatness 100\ncap 1\n",
+         {PDF_E_OPNDVALUE, PDF_E_OPNDVALUE, PDF_E_OPNDVALUE}},
+        {"5 ] 0 d [ << 1 ] TJ [ 1 2 Tj",
+         "",
+         {PDF_E_TOKEN, PDF_E_OPERANDS, PDF_E_TOKEN, PDF_E_OPERANDS, PDF_E_OPNDSTRING}},
+        // Paths without a beginning are nobody's.
+        {"10 20 l h S", "stroke\n", {PDF_E_BEGINPATH, PDF_W_BEGINPATH, PDF_I_EMPTYPATH}},
+        {"0 0 m 5 w 10 10 l S", "move 0 0\nwidth 5\nline 10 10\nstroke\n", {}},
+        // Paths and text objects don't disturb each other.
+        {"BT 1 2 Td 0 0 9 9 re f (x) Tj ET",
+         "begin\nnext 1 2\nrectangle 0 0 9 9\nnon-zero\nfill\nshow x\nendtext\n",
+         {PDF_E_ENDTEXT, PDF_E_ENDTEXT}},
+        {"(x) Tj BT BT ET ET",
+         "resume\nshow x\nbegin\nbegin\nendtext\n",
+         {PDF_E_BEGINTEXT, PDF_E_ENDTEXT, PDF_E_ENDTEXT, PDF_E_BEGINTEXT}},
+        // Resources that aren't there.
+        {"/X Do /X gs /X cs 1 2 scn /X sh",
+         "color  1 2\nshading X\n",
+         {PDF_E_UNKXOBJ, PDF_E_UNKGS, PDF_E_UNKCOLORSPACE}},
+        {"Q 1 w", "Q\nwidth 1\n", {PDF_E_GSSTACK}},
+    };
+    Check(cases);
+}
+
+TEST(ContentParser, PaintsNothingInHiddenLayers) {
+    const Case cases[] = {
+        {"/OC /Off BDC 0 0 1 1 re B /OC /On BDC BT (x) Tj 1 1 Td ET /S sh EMC EMC 0 0 1 1 re f",
+         "mark OC 1\nrectangle 0 0 1 1\nnon-zero\nend\nmark OC 1\nbegin\nnext 1 1\nendtext\n"
+         "rectangle 0 0 1 1\nnon-zero\nfill\n",
+         {}},
+        {"/OC <</Hidden true>> BDC S EMC /Hidden Do", "mark OC 4\nstroke\n", {PDF_I_EMPTYPATH}},
+    };
+    Check(cases);
+}
+
+TEST(ContentParser, KeepsTheGraphicsState) {
+    CTestDocument document;
+    std::string content = "0.5 g /Spot cs 2 w /G gs ";
+    for (int i = 0; i < 150; ++i) content += "q " + std::to_string(i) + " w ";
+    for (int i = 0; i < 149; ++i) content += "Q ";
+    CRecorder recorder(document, content);
+    PDF::CParserContext context(document, ParseResources(resources));
+    ASSERT_TRUE(recorder.Parse(context));
+    EXPECT_EQ(recorder.lastState.lineWidth, 0); // the first level's
+    EXPECT_EQ(recorder.lastState.GetRare().fillAlpha, 0.5);
+    EXPECT_EQ(recorder.lastState.fill.color, PDF::CColorValue({1}));      // what cs selects for a separation
+    EXPECT_EQ(document.codes, std::vector<std::uint32_t>{PDF_E_GSSTACK}); // beyond 100
+}
+
+TEST(ContentParser, ClampsNumbersForContentThatIsWrittenAgain) {
+    CTestDocument document;
+    CRecorder recorder(document, "10000000000 -1e5 w 10000000000 w -99999999999.5 0 m n");
+    recorder.ClampNumbers();
+    PDF::CParserContext context(document, {});
+    ASSERT_TRUE(recorder.Parse(context));
+    EXPECT_EQ(recorder.lastState.lineWidth, 2147483647);
+}
+
+// Every form draws the next one twice, the last one all of them.
+TEST(ContentParser, SurvivesFormsThatDrawThemselves) {
+    CTestDocument document;
+    const PDF::CObjectPtr xobjects = PDF::Make<PDF::CDictionaryObject>();
+    for (int i = 0; i < 40; ++i) {
+        const std::string next = "/F" + std::to_string(i + 1) + " Do ";
+        const PDF::CObjectPtr form =
+            PDF::Make<PDF::CIndirectObject>(PDF::CObjectId(), nullptr, PDF::CIndirectObject::kNoPosition);
+        static_cast<PDF::CIndirectObject&>(*form).SetLoaded(
+            ParseResources("<< /Subtype /Form >>"),
+            PDF::Make<PDF::CStreamObject>(CRecorder::MakeStream(next + next + "/F0 Do 0 0 1 1 re f")));
+        xobjects->AddEntry("F" + std::to_string(i), form);
+    }
+    const PDF::CObjectPtr dictionary = PDF::Make<PDF::CDictionaryObject>();
+    dictionary->AddEntry("XObject", xobjects);
+    CRecorder recorder(document, "/F0 Do 5 w");
+    PDF::CParserContext context(document, dictionary);
+    ASSERT_TRUE(recorder.Parse(context));
+    EXPECT_TRUE(recorder.HasPainted());
+    EXPECT_EQ(recorder.log, "form 0 0 100 100\nwidth 5\n");
+}
+
+} // namespace

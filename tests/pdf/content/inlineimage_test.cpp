@@ -1,0 +1,131 @@
+#include "pdf/core/filterfactory.h"
+#include "tests/pdf/content/recorder.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+std::string ReadAll(const BSE::CByteStreamPtr& stream) {
+    std::vector<unsigned char> bytes;
+    if (stream.IsValid()) stream->ReadToEnd(bytes);
+    return {bytes.begin(), bytes.end()};
+}
+
+std::string Encode(std::string_view plain, std::string_view filter, const PDF::CObjectPtr& image) {
+    if (filter.empty()) return std::string(plain);
+    auto target = BSE::MakeObject<BSE::CMemoryStream>();
+    PDF::CObjectPtr parameters = image["DP"];
+    const BSE::CByteStreamPtr encoder = PDF::CreateEncodeFilter(target, filter, image, parameters);
+    encoder->WriteAll(reinterpret_cast<const unsigned char*>(plain.data()), plain.size());
+    EXPECT_TRUE(encoder->Finish());
+    target->Rewind();
+    return ReadAll(target);
+}
+
+class CResult {
+public:
+    explicit CResult(std::string_view content) : recorder(document, content) {
+        PDF::CParserContext context(document, ParseResources("<< /ColorSpace << /Three [/Lab << >>] >> >>"));
+        EXPECT_TRUE(recorder.Parse(context));
+    }
+    CTestDocument document;
+    CRecorder recorder;
+};
+
+// 32 x 32 samples that contain what looks like the end of the image.
+std::string MakeSamples(std::size_t size) {
+    std::string samples;
+    for (std::size_t i = 0; samples.size() < size; ++i)
+        samples += i % 3 ? " EI Q q " : std::string(7, '\xFF');
+    samples.resize(size);
+    return samples;
+}
+
+TEST(InlineImage, EndsWhereItsDataEnd) {
+    struct Case {
+        std::string_view filter;
+        std::string_view dictionary;
+        std::size_t size;
+    };
+    const Case cases[] = {
+        {"", "/BPC 8 /CS /G", 1024},
+        {"", "/IM true", 128},
+        {"", "/BPC 8 /CS /Three", 3072},
+        {"", "/BPC 2 /CS [/I /RGB 3 <000000111111222222333333>]", 256},
+        {"AHx", "/BPC 8 /CS /G", 1024},
+        {"A85", "/BPC 8 /CS /G", 1024},
+        {"RL", "/BPC 8 /CS /G", 1024},
+        {"LZW", "/BPC 8 /CS /G", 1024},
+        {"Fl", "/BPC 8 /CS /G", 1024},
+        {"FlateDecode", "/BPC 8 /CS /RGB", 3072},
+        {"CCF", "/IM true /DP << /K -1 /Columns 32 /Rows 32 >>", 128},
+        {"CCF", "/IM true /DP << /K 0 /Columns 32 >>", 128},
+        {"DCT", "/BPC 8 /CS /G", 1024},
+        {"DCT", "/BPC 8 /CS /RGB", 3072},
+    };
+    for (const Case& test : cases) {
+        const std::string entries = "/W 32 /H 32 " + std::string(test.dictionary);
+        SCOPED_TRACE(entries + " " + std::string(test.filter));
+        const std::string plain = MakeSamples(test.size);
+        const std::string data = Encode(plain, test.filter, ParseResources("<<" + entries + ">>"));
+        for (const std::string_view separator : {"\n", "\r\n", " ", ""}) {
+            const std::string filter =
+                test.filter.empty() ? std::string() : " /F /" + std::string(test.filter);
+            CResult result("BI " + entries + filter + " ID " + data + std::string(separator) + "EI 5 w");
+            EXPECT_EQ(result.recorder.log, "image\nwidth 5\n");
+            EXPECT_TRUE(result.document.codes.empty());
+            ASSERT_EQ(result.recorder.images.size(), 1u);
+            const PDF::CObjectPtr& image = result.recorder.images[0];
+            const bool staysCoded = test.filter == "CCF" || test.filter == "DCT";
+            EXPECT_EQ(image["F"].IsName(), staysCoded);
+            const std::string stored = ReadAll(image->GetStream());
+            // Behind coded data a line end more does no harm.
+            if (staysCoded)
+                EXPECT_TRUE(stored == data) << stored.size() << " " << data.size();
+            else
+                EXPECT_EQ(stored, plain);
+        }
+    }
+}
+
+TEST(InlineImage, IsReadWhateverIsWrongWithIt) {
+    struct Case {
+        std::string_view content;
+        std::string_view log;
+        std::string_view data;
+        std::vector<std::uint32_t> codes;
+    };
+    using namespace std::string_view_literals;
+    const Case cases[] = {
+        // Long keys, and a length that is dropped.
+        {"BI /Width 2 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray /Length 2 ID ab\nEI 5 w",
+         "image\nwidth 5\n",
+         "ab",
+         {}},
+        // Too few bytes are filled up, too many skipped.
+        {"BI /W 2 /H 2 /BPC 8 /CS /G /F /AHx ID 616263> EI 5 w",
+         "image\nwidth 5\n",
+         "abc\0"sv,
+         {PDF_E_IMAGEDATA}},
+        {"BI /W 2 /H 2 /BPC 8 /CS /G ID a EI 5 w", "image\nwidth 5\n", "a EI", {}},
+        {"BI /W 1 /H 1 /BPC 8 /CS /G ID abcd\nEI 5 w", "image\nwidth 5\n", "a", {}},
+        // What can't be understood stays as it is.
+        {"BI /W 2 /H 2 /BPC 8 /CS /Missing /F /AHx ID 6162> EI 5 w", "image\nwidth 5\n", "6162>", {}},
+        {"BI /W 2 /H 2 /BPC 8 /CS /G /F /Unknown ID xyz\nEI 5 w", "image\nwidth 5\n", "xyz", {}},
+        {"BI /W 9999999 /H 9999999 /BPC 8 /CS /RGB /F /Fl ID xyz\nEI 5 w", "image\nwidth 5\n", "xyz", {}},
+        {"BI /W 2 /H 2 Q 5 w", "width 5\n", "", {PDF_E_OPERANDS}},
+        {"BI /W 2 /H 2 /BPC 8 ID ab 5 w", "", "", {PDF_E_OPERANDS}},
+        {"/OC /Off BDC BI /W 1 /H 1 /BPC 8 ID a EI EMC 5 w", "mark OC 1\nimage\nwidth 5\n", "a", {}},
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.content);
+        CResult result(test.content);
+        EXPECT_EQ(result.recorder.log, test.log);
+        EXPECT_EQ(result.document.codes, test.codes);
+        if (test.data.empty()) continue;
+        ASSERT_EQ(result.recorder.images.size(), 1u);
+        EXPECT_EQ(ReadAll(result.recorder.images[0]->GetStream()), test.data);
+    }
+}
+
+} // namespace
