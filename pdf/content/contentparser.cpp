@@ -144,11 +144,12 @@ const COperator* CContentParser::ReadOperator() {
             return nullptr;
         }
         const COperator* operation = type == Unlisted ? FindOperator(word) : nullptr;
-        if (operation && !m_hasTooManyOperands) return operation;
+        const bool isInside = !m_openBrackets.empty(); // an operator in an array is no more than a stray word
+        if (operation && !isInside && !m_hasTooManyOperands) return operation;
         // Private operators are allowed between BX and EX.
-        if (!operation && m_compatibilityDepth == 0)
+        if (isInside || (!operation && m_compatibilityDepth == 0))
             ReportOperator(type == Unlisted ? PDF_E_OPERATOR : PDF_E_TOKEN);
-        DropOperands();
+        if (!isInside) DropOperands();
     }
 }
 

@@ -72,9 +72,10 @@ TEST(ContentParser, GoesOnBehindMistakes) {
         {"3 J -1 w 150 i 1 J",
          "width 0\nflatness 100\ncap 1\n",
          {PDF_E_OPNDVALUE, PDF_E_OPNDVALUE, PDF_E_OPNDVALUE}},
-        {"5 ] 0 d [ << 1 ] TJ [ 1 2 Tj",
-         "",
-         {PDF_E_TOKEN, PDF_E_OPERANDS, PDF_E_TOKEN, PDF_E_OPERANDS, PDF_E_OPNDSTRING}},
+        {"5 ] 0 d << 1 ] TJ 5 w", "width 5\n", {PDF_E_TOKEN, PDF_E_OPERANDS, PDF_E_TOKEN, PDF_E_OPERANDS}},
+        {"BT [(a) Tj 1 0 R )(b)] TJ ET",
+         "begin\nshow a\nadjust 1\nadjust 0\nshow b\nendtext\n",
+         {PDF_E_OPERATOR, PDF_E_OPERATOR, PDF_E_TOKEN}},
         // Paths without a beginning are nobody's.
         {"10 20 l h S", "stroke\n", {PDF_E_BEGINPATH, PDF_W_BEGINPATH, PDF_I_EMPTYPATH}},
         {"0 0 m 5 w 10 10 l S", "move 0 0\nwidth 5\nline 10 10\nstroke\n", {}},
