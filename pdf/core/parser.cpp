@@ -6,6 +6,8 @@
 #include "pdf/core/file.h"
 #include "pdf/core/securityhandler.h"
 
+#include <tuple>
+
 namespace PDF {
 namespace {
 
@@ -27,6 +29,11 @@ bool StartsValue(TTokenType type) {
     default:
         return false;
     }
+}
+
+// A word that means nothing where a file holds an object.
+bool IsStrayWord(TTokenType type) {
+    return type == TTokenType::Unlisted || type == TTokenType::Reference || type > TTokenType::End;
 }
 
 bool WantsEverything(BSE::IErrorContext& context) {
@@ -106,10 +113,17 @@ CObjectPtr CParser::ParseArray(CObjectId owner) {
         SkipContainer();
         return array;
     }
+    const common::DepthGuard open(m_openArrays, kDeepest);
     m_scanner->GetToken();
     while (m_scanner->GetType() != TTokenType::ArrayEnd) {
-        if (!StartsValue(m_scanner->GetType())) return array;
-        array->Add(ParseObject(owner));
+        if (StartsValue(m_scanner->GetType())) {
+            array->Add(ParseObject(owner));
+        } else if (m_file && IsStrayWord(m_scanner->GetType())) {
+            array->Add({}); // what follows keeps its place
+            m_scanner->GetToken();
+        } else {
+            return array;
+        }
     }
     if (array->GetSize() >= 8192 && LimitsContainers())
         Report(std::make_unique<BSE::CError>(PDF_W_ARRAYSIZE));
@@ -128,7 +142,7 @@ CObjectPtr CParser::ParseDictionary(CObjectId owner) {
     m_scanner->GetToken();
     std::string key;
     int count = 0;
-    while (m_scanner->GetType() == TTokenType::Name) {
+    while (IsAtKey(owner)) {
         key = m_scanner->GetText();
         CheckNameEncoding(key);
         m_scanner->GetToken();
@@ -140,6 +154,21 @@ CObjectPtr CParser::ParseDictionary(CObjectId owner) {
     if (count >= 4096 && LimitsContainers()) Report(std::make_unique<BSE::CError>(PDF_W_DICTCAPACITY));
     if (m_scanner->GetType() == TTokenType::DictionaryEnd) m_scanner->GetToken();
     return dictionary;
+}
+
+// "/FontName /Arial Unicode": the rest of such a dictionary is as good as ever. In a content stream the next
+// word is an operator, and a dictionary without an end must not swallow it.
+bool CParser::IsAtKey(CObjectId owner) {
+    while (m_file && m_scanner->GetType() != TTokenType::Name) {
+        if (StartsValue(m_scanner->GetType()))
+            std::ignore = ParseObject(owner);
+        else if (IsStrayWord(m_scanner->GetType()) ||
+                 (m_scanner->GetType() == TTokenType::ArrayEnd && m_openArrays == 0))
+            m_scanner->GetToken();
+        else
+            return false;
+    }
+    return m_scanner->GetType() == TTokenType::Name;
 }
 
 // To the token behind the end of the container that the current token begins.

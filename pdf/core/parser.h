@@ -16,7 +16,8 @@ class CFile;
 // it is the first one behind it. An empty result stands for null and for a token that starts no value.
 //
 // Lenient where files are often damaged: a container without its end closes at the first token that can't
-// continue it; what nests deeper than anybody writes is skipped.
+// continue it, stray words in a file's objects are passed over, and what nests deeper than anybody writes is
+// skipped.
 //
 // Errors gain the number of the object being read and go on to the file.
 class CParser : public BSE::CBasicErrorContext {
@@ -49,6 +50,7 @@ public:
 
 private:
     [[nodiscard]] CObjectPtr ParseString(CObjectId owner);
+    [[nodiscard]] bool IsAtKey(CObjectId owner);
     void SkipContainer();
     void CheckNameEncoding(std::string_view name);
     [[nodiscard]] bool LimitsContainers() const;
@@ -57,6 +59,8 @@ private:
     std::unique_ptr<CScanner> m_scanner;
     std::uint32_t m_objectNumber = 0;
     int m_depth = 0;
+    int m_openArrays = 0;
+    int m_openArrays = 0;
     bool m_countsFromHeader;
 };
 

@@ -34,7 +34,7 @@ def spellings(text):
 def read_name(text):
     """Names that aren't UTF-8 come with their escapes."""
     if not text.startswith('n:'):
-        return text[1:].encode('utf-8', 'surrogatepass')
+        return text[1:].encode('utf-8', 'surrogateescape')
     parts = text[3:].encode().split(b'#')
     return parts[0] + b''.join(bytes([int(part[:2], 16)]) + part[2:] for part in parts[1:])
 
@@ -111,13 +111,14 @@ def compare_file(tool, path, password):
     dump = run(tool, 'dump', path, password)
     if dump.returncode != 0:
         return [f'exit code {dump.returncode}']
-    theirs = json.loads(judge.stdout)['qpdf'][1]
+    theirs = json.loads(judge.stdout.decode('utf-8', 'surrogateescape'))['qpdf'][1]
     ours = json.loads(dump.stdout)
     comparison = Comparison(theirs)
     for name in ours.keys() | theirs.keys():
-        if name == 'trailer':
-            continue
         own, other = ours.get(name, {'value': None}), theirs.get(name, {'value': None})
+        # Cross-reference streams may leave themselves out of their own table.
+        if name == 'trailer' or other.get('stream', {}).get('dict', {}).get('/Type') == '/XRef':
+            continue
         if 'stream' in own and 'stream' in other:
             comparison.compare_stream(name, own['stream'], other['stream'])
         elif 'stream' in own or 'stream' in other:

@@ -2,6 +2,7 @@
 
 #include "base/streams/memory.h"
 #include "pdf/core/generator.h"
+#include "tests/pdf/core/memoryfile.h"
 
 #include <gtest/gtest.h>
 
@@ -59,6 +60,27 @@ TEST(Parser, ReadsValuesUpToWhatCantContinueThem) {
         EXPECT_EQ(content.Parse(), c.value) << c.text;
         EXPECT_EQ(content.GetScanner().GetType(), c.next) << c.text;
     }
+}
+
+// Other readers do the same, so such files are around.
+TEST(Parser, PassesOverStrayWordsInFiles) {
+    struct Case {
+        const char* text;
+        const char* value;
+    };
+    const Case cases[] = {
+        {"<</F/Arial Unicode MS/A 2 0 R>>", "<< /F /Arial /A 2 0 R >>"},
+        {"<</A 1 2(x)<</B 3>>/C 4>>", "<< /A 1 /C 4 >>"},
+        {"<</A[1 foo 2 R]/C 4", "<< /A [1 null 2 null] /C 4 >>"},
+        {"<</A 1]/B[<</C 2]/D 3>>", "<< /A 1 /B [<< /C 2 >>] /D 3 >>"},
+        {"<</A<</B 1 endobj", "<< /A << /B 1 >> >>"},
+    };
+    std::vector<std::string> objects = {"<</Type/Catalog>>"};
+    for (const Case& c : cases) objects.push_back(c.text);
+    CFile file;
+    ASSERT_TRUE(file.Open(MakeMemory(SpellFile(objects))));
+    for (std::uint32_t i = 0; i < std::size(cases); ++i)
+        EXPECT_EQ(CContent::Write(file.GetObject(i + 2).GetValueObject()), cases[i].value);
 }
 
 TEST(Parser, SkipsWhatNestsWithoutEnd) {

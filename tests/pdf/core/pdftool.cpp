@@ -115,10 +115,10 @@ void Dump(CFile& file) {
         std::printf("%s\n\"obj:%u %u R\":", separator, number, object->GetGenNumber());
         separator = ",";
         if (object.IsStream()) {
-            std::printf("{\"stream\":{\"stored\":%s,\"decoded\":%s,\"dict\":",
-                        GetDigest(object->GetStream()).c_str(), GetDigest(object.GetDecodedStream()).c_str());
-            Print(object.GetValueObject());
-            std::fputs("}}", stdout);
+            std::fputs("{\"stream\":{\"dict\":", stdout);
+            Print(object.GetValueObject()); // before decoding adds to it
+            std::printf(",\"stored\":%s,\"decoded\":%s}}", GetDigest(object->GetStream()).c_str(),
+                        GetDigest(object.GetDecodedStream()).c_str());
         } else {
             std::fputs("{\"value\":", stdout);
             Print(object.GetValueObject());
