@@ -81,6 +81,11 @@ std::u16string AbsolutePath(std::u16string_view path) {
     return PathText(absolute);
 }
 
+std::u16string RealPath(std::u16string_view path) {
+    std::error_code error;
+    return PathText(std::filesystem::canonical(PathBytes(path), error).native());
+}
+
 std::u16string ExecutablePath() {
     std::error_code error;
     return PathText(std::filesystem::read_symlink("/proc/self/exe", error).native());

@@ -15,6 +15,8 @@ namespace platform {
 // Against the current folder, without "." and "..", doubled or trailing separators. Links are not followed
 // and nothing need exist. Empty when `path` is empty or the current folder is gone.
 [[nodiscard]] std::u16string AbsolutePath(std::u16string_view path);
+// What the path leads to when every link is followed; empty when that doesn't exist.
+[[nodiscard]] std::u16string RealPath(std::u16string_view path);
 
 [[nodiscard]] std::u16string ExecutablePath();
 // The file that this code was loaded from: the shared library, or the program it is linked into.

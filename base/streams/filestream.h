@@ -39,6 +39,8 @@ public:
     [[nodiscard]] CByteStreamPtr Duplicate() override;
 
     [[nodiscard]] bool HasFailed() const override;
+    // For all duplicates. False when a write has failed, or when the system only now tells that one has.
+    bool Close() { return m_file->Close() == platform::NoError; }
     // What the first failed write met; 0 while there was none.
     [[nodiscard]] platform::Code GetErrorCode() const { return m_file->LastError(); }
 

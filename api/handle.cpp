@@ -1,0 +1,104 @@
+#include "api/handle.h"
+
+#include "base/errorcodes.h"
+#include "base/streams/filestream.h"
+#include "base/streams/memory.h"
+#include "platform/path.h"
+
+#include <cstdlib>
+
+namespace {
+
+// A file being written, removed again unless it is kept.
+class CNewFile {
+public:
+    explicit CNewFile(std::u16string_view path) {
+        // Without a path the stream would be the standard output.
+        if (!path.empty())
+            m_stream = BSE::MakeObject<BSE::CFileStream>(path, BSE::FileMode::CreateReadWrite, nullptr);
+    }
+    ~CNewFile() {
+        if (m_isKept || !IsValid() || !m_stream->IsSeekable()) return;
+        platform::RemoveFile(platform::RealPath(m_stream->GetName()));
+    }
+    CNewFile(const CNewFile&) = delete;
+    CNewFile& operator=(const CNewFile&) = delete;
+
+    [[nodiscard]] bool IsValid() const { return m_stream && m_stream->IsValid(); }
+    [[nodiscard]] const BSE::CObjectPtr<BSE::CFileStream>& GetStream() const { return m_stream; }
+    // Some file systems only tell at the end that they had no room.
+    bool Keep() { return m_isKept = m_stream->Close(); }
+
+private:
+    BSE::CObjectPtr<BSE::CFileStream> m_stream;
+    bool m_isKept = false;
+};
+
+} // namespace
+
+CHostBuffer::~CHostBuffer() {
+    std::free(m_record.data);
+}
+
+void CHostBuffer::Read(BSE::IByteStream& stream) {
+    m_record.size = 0;
+    const std::int64_t length = stream.GetLength();
+    if (length <= 0 || !stream.Rewind()) return;
+    const auto needed = static_cast<std::uint64_t>(length);
+    if (needed > m_record.capacity) {
+        std::free(m_record.data);
+        m_record.data = static_cast<unsigned char*>(std::malloc(needed));
+        m_record.capacity = m_record.data ? needed : 0;
+    }
+    if (m_record.data) m_record.size = stream.ReadAll(m_record.data, needed);
+}
+
+bool CAPIHandle::Open(const BSE::CByteStreamPtr& stream, const PDF::CTextString& password) {
+    ClearRecord();
+    return m_optimizer.Open(stream, password);
+}
+
+bool CAPIHandle::Close() {
+    ClearRecord();
+    return m_optimizer.Close();
+}
+
+bool CAPIHandle::SaveAs(std::u16string_view path, const PDF::CProtection& protection) {
+    ClearRecord();
+    m_savedDocument.Reset();
+    if (!m_optimizer.GetInput().IsOpen()) return false;
+    // The stream layer refuses to empty a file that is open for reading, so the input can't be the target.
+    CNewFile file(path);
+    if (!file.IsValid()) {
+        BSE::ReportError(this, PDF_E_FILECREATE);
+        return false;
+    }
+    if (m_optimizer.SaveAs(file.GetStream(), protection) && file.Keep()) return true;
+    if (file.GetStream()->HasFailed()) BSE::ReportError(this, PDF_E_FILECREATE);
+    return false;
+}
+
+bool CAPIHandle::SaveInMemory() {
+    ClearRecord();
+    m_savedDocument.Reset();
+    const auto stream = BSE::MakeObject<BSE::CMemoryStream>();
+    if (!m_optimizer.SaveAs(stream, {})) return false;
+    m_savedDocument = stream;
+    return true;
+}
+
+const CByteBuffer* CAPIHandle::TakeDocument() {
+    ClearRecord();
+    if (!m_savedDocument) return nullptr;
+    m_buffer.Read(*m_savedDocument);
+    m_savedDocument.Reset();
+    return m_buffer.GetRecord();
+}
+
+void CAPIHandle::ReportException() noexcept {
+    try {
+        Report(BSE::ErrorFromException(std::current_exception()));
+    } catch (...) {
+        // Not even an error object could be made; the answer of the call has to do.
+    }
+}

@@ -1,0 +1,313 @@
+/* Kalvex makes PDF files smaller.
+ *
+ *     KalvexHandle handle = KalvexCreateObject();
+ *     KalvexSetProfile(handle, eOptimizationProfileWeb);
+ *     if (!KalvexOpenA(handle, "in.pdf", NULL) ||
+ *         !KalvexSaveAsA(handle, "out.pdf", NULL, NULL, ePermNoEncryption))
+ *         printf("failed: 0x%08X\n", KalvexGetErrorCode(handle));
+ *     KalvexDestroyObject(handle);
+ *
+ * A handle holds the options, at most one open document, and the code of what was reported last. One thread
+ * at a time may use it; other handles may be at work beside it. Options stay set from one document to the
+ * next.
+ *
+ * Functions that end in W take UTF-16, those that end in A take UTF-8. Passwords given to the latter are
+ * bytes that go to the document as they are. A BOOL is 1 for success and 0 for failure; without a handle all
+ * functions answer 0 and do nothing else. */
+#ifndef KALVEX_H
+#define KALVEX_H
+
+#include "kalvexerrors.h"
+
+#include <stdint.h>
+#ifndef __cplusplus
+#include <uchar.h>
+#endif
+
+#define KALVEX_API __attribute__((visibility("default")))
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef int32_t KalvexBOOL;
+typedef struct CAPIHandle* KalvexHandle;
+
+/* A document in memory. It belongs to the handle: read it, never free it. */
+typedef struct CByteBuffer {
+    unsigned char* data;
+    uint64_t size;
+    uint64_t capacity;
+} CByteBuffer;
+
+/* ---- The library ---- */
+
+/* Once before the first use and once after the last; pairs may be nested. */
+KALVEX_API void KalvexInitialize(void);
+KALVEX_API void KalvexUnInitialize(void);
+/* Empty before KalvexInitialize. */
+KALVEX_API const char* KalvexGetProductVersionA(void);
+KALVEX_API const char16_t* KalvexGetProductVersionW(void);
+
+/* For all documents that are opened from now on: "lcms", "msicm", "neugebauer", "none", or the path of a
+ * table. */
+KALVEX_API KalvexBOOL KalvexSetCMSEngineW(const char16_t* name);
+KALVEX_API KalvexBOOL KalvexSetCMSEngineA(const char* name);
+
+/* ---- Documents ---- */
+
+/* NULL when there is no memory. */
+KALVEX_API KalvexHandle KalvexCreateObject(void);
+KALVEX_API void KalvexDestroyObject(KalvexHandle handle);
+
+/* The path may be an http URL. The password, of the user or the owner, may be NULL. */
+KALVEX_API KalvexBOOL KalvexOpenW(KalvexHandle handle, const char16_t* path, const char16_t* password);
+KALVEX_API KalvexBOOL KalvexOpenA(KalvexHandle handle, const char* path, const char* password);
+/* The bytes are copied. */
+KALVEX_API KalvexBOOL KalvexOpenMemW(KalvexHandle handle, const void* data, uint64_t length,
+                                     const char16_t* password);
+KALVEX_API KalvexBOOL KalvexOpenMemA(KalvexHandle handle, const void* data, uint64_t length,
+                                     const char* password);
+KALVEX_API KalvexBOOL KalvexClose(KalvexHandle handle);
+KALVEX_API int32_t KalvexGetPageCount(KalvexHandle handle);
+
+/* What stood at the path is replaced, unless it is the open document itself: that is refused. A save that
+ * fails on the way leaves no file. Passwords may be NULL; permissions are bits of TPDFPermission. */
+KALVEX_API KalvexBOOL KalvexSaveAsW(KalvexHandle handle, const char16_t* path, const char16_t* userPassword,
+                                    const char16_t* ownerPassword, int32_t permissions);
+KALVEX_API KalvexBOOL KalvexSaveAsA(KalvexHandle handle, const char* path, const char* userPassword,
+                                    const char* ownerPassword, int32_t permissions);
+/* Never encrypted. The document waits for KalvexGetPdf, also after KalvexClose. */
+KALVEX_API KalvexBOOL KalvexSaveInMemory(KalvexHandle handle);
+/* NULL when nothing is waiting. The bytes stay until the next call that returns some. */
+KALVEX_API const CByteBuffer* KalvexGetPdf(KalvexHandle handle);
+
+/* The code, one of TPDFErrorCode, of what was last reported since the document was last opened, closed or
+ * saved: an error when bit 31 is set, else a warning when bit 15 is, else information; 0 for nothing.
+ * kalvexmessages.inc has the texts. Without a handle it is PDF_E_FATAL. */
+KALVEX_API uint32_t KalvexGetErrorCode(KalvexHandle handle);
+
+/* Lists as comma-separated values, into a file or (NULL) to the standard output. */
+KALVEX_API KalvexBOOL KalvexListFontsW(KalvexHandle handle, const char16_t* fileName);
+KALVEX_API KalvexBOOL KalvexListFontsA(KalvexHandle handle, const char* fileName);
+KALVEX_API KalvexBOOL KalvexListImagesW(KalvexHandle handle, const char16_t* fileName);
+KALVEX_API KalvexBOOL KalvexListImagesA(KalvexHandle handle, const char* fileName);
+
+/* Requests for the next save of this document, or of the next one when none is open. */
+KALVEX_API KalvexBOOL KalvexRenameFontW(KalvexHandle handle, const char16_t* name, const char16_t* newName);
+KALVEX_API KalvexBOOL KalvexRenameFontA(KalvexHandle handle, const char* name, const char* newName);
+KALVEX_API KalvexBOOL KalvexUnembedFontW(KalvexHandle handle, const char16_t* name);
+KALVEX_API KalvexBOOL KalvexUnembedFontA(KalvexHandle handle, const char* name);
+/* "Title", "Author", "Subject", "Keywords", "Creator", "Producer", "CreationDate", "ModDate" or a key of your
+ * own, for all saves from now on. */
+KALVEX_API KalvexBOOL KalvexSetInfoEntryW(KalvexHandle handle, const char16_t* key, const char16_t* value);
+KALVEX_API KalvexBOOL KalvexSetInfoEntryA(KalvexHandle handle, const char* key, const char* value);
+/* "1.0" to "1.7": the least version that the output will have. Call it after opening. */
+KALVEX_API KalvexBOOL KalvexSetVersionW(KalvexHandle handle, const char16_t* version);
+KALVEX_API KalvexBOOL KalvexSetVersionA(KalvexHandle handle, const char* version);
+
+/* Rewrites a file for fast display over a network, without a handle. */
+KALVEX_API KalvexBOOL PdfLinearizeFileW(const char16_t* inputPath, const char16_t* inputPassword,
+                                        const char16_t* outputPath, const char16_t* userPassword,
+                                        const char16_t* ownerPassword, int32_t permissions);
+KALVEX_API KalvexBOOL PdfLinearizeFileA(const char* inputPath, const char* inputPassword,
+                                        const char* outputPath, const char* userPassword,
+                                        const char* ownerPassword, int32_t permissions);
+
+/* ---- Options ---- */
+
+typedef enum TPDFOptimizationProfile {
+    eOptimizationProfileDefault = 0, /* every option at its default */
+    eOptimizationProfileWeb = 1,
+    eOptimizationProfilePrint = 2,
+    eOptimizationProfileMax = 3, /* the smallest file */
+    eOptimizationProfileMRC = 4  /* split scanned pages into layers */
+} TPDFOptimizationProfile;
+
+typedef enum TPDFCompression {
+    eComprRaw = 0,
+    eComprJPEG = 1,
+    eComprFlate = 2,
+    eComprLZW = 3,
+    eComprGroup3 = 4,
+    eComprGroup3_2D = 5,
+    eComprGroup4 = 6,
+    eComprJBIG2 = 7,
+    eComprJPEG2000 = 8,
+    eComprTIFFJPEG = 9,
+    eComprUnknown = 10,
+    eComprDefault = 11
+} TPDFCompression;
+
+typedef enum TPDFStripType {
+    eStripThreads = 1,
+    eStripMetadata = 2,
+    eStripPieceInfo = 4,
+    eStripStructTree = 8,
+    eStripThumb = 16,
+    eStripSpider = 32,
+    eStripAlternates = 64,
+    eStripForms = 128,
+    eStripLinks = 256,
+    eStripAnnots = 512,
+    eStripFormsAnnots = 896,
+    eStripOutputIntents = 1024,
+    eStripAll = 4095
+} TPDFStripType;
+
+typedef enum TPDFColorConversion {
+    eConvNone = 0,
+    eConvRGB = 1,
+    eConvCMYK = 2,
+    eConvGray = 3
+} TPDFColorConversion;
+
+typedef enum TPDFDitheringMode {
+    eDitherNone = 0,
+    eDitherFloydSteinberg = 1,
+    eDitherHalftone = 2,
+    eDitherPattern = 3,
+    eDitherG3Optimized = 4,
+    eDitherG4Optimized = 5,
+    eDitherAtkinson = 6
+} TPDFDitheringMode;
+
+typedef enum TPDFPermission {
+    ePermNoEncryption = -1,
+    ePermPrint = 4,
+    ePermModify = 8,
+    ePermCopy = 16,
+    ePermAnnotate = 32,
+    ePermFillForms = 256,
+    ePermSupportDisabilities = 512,
+    ePermAssemble = 1024,
+    ePermDigitalPrint = 2048,
+    ePermAll = 3900
+} TPDFPermission;
+
+/* Setters drop values that don't fit. Resets all options but ExtractImages and ExtractFonts, then applies one
+ * of TPDFOptimizationProfile. */
+KALVEX_API void KalvexSetProfile(KalvexHandle handle, int32_t profile);
+
+/* The compressions allowed for a class of images, bit n for the value n of TPDFCompression. Bit 10 lets an
+ * image keep what it has; bit 9, of continuous-tone images, splits scanned pages into layers. */
+KALVEX_API int32_t KalvexGetBitonalCompressions(KalvexHandle handle);
+KALVEX_API void KalvexSetBitonalCompressions(KalvexHandle handle, int32_t mask);
+KALVEX_API int32_t KalvexGetContinuousCompressions(KalvexHandle handle);
+KALVEX_API void KalvexSetContinuousCompressions(KalvexHandle handle, int32_t mask);
+KALVEX_API int32_t KalvexGetIndexedCompressions(KalvexHandle handle);
+KALVEX_API void KalvexSetIndexedCompressions(KalvexHandle handle, int32_t mask);
+
+/* The same masks with a single value of TPDFCompression; colour and monochrome images share one. */
+KALVEX_API int32_t KalvexGetBitonalCompression(KalvexHandle handle);
+KALVEX_API void KalvexSetBitonalCompression(KalvexHandle handle, int32_t compression);
+KALVEX_API int32_t KalvexGetColorCompression(KalvexHandle handle);
+KALVEX_API void KalvexSetColorCompression(KalvexHandle handle, int32_t compression);
+KALVEX_API int32_t KalvexGetMonochromeCompression(KalvexHandle handle);
+KALVEX_API void KalvexSetMonochromeCompression(KalvexHandle handle, int32_t compression);
+
+/* Recompress every image, whether or not it changes otherwise. */
+KALVEX_API KalvexBOOL KalvexGetForceRecompression(KalvexHandle handle);
+KALVEX_API void KalvexSetForceRecompression(KalvexHandle handle, KalvexBOOL value);
+/* Leave no other compressions than the allowed ones. */
+KALVEX_API KalvexBOOL KalvexGetForceCompressionTypes(KalvexHandle handle);
+KALVEX_API void KalvexSetForceCompressionTypes(KalvexHandle handle, KalvexBOOL value);
+/* Recompress only what changes or is forced. */
+KALVEX_API KalvexBOOL KalvexGetImageStratConserv(KalvexHandle handle);
+KALVEX_API void KalvexSetImageStratConserv(KalvexHandle handle, KalvexBOOL value);
+/* 0 to 100, for lossy compressions. */
+KALVEX_API int32_t KalvexGetImageQuality(KalvexHandle handle);
+KALVEX_API void KalvexSetImageQuality(KalvexHandle handle, int32_t quality);
+
+/* Images above the threshold are scaled down to the resolution, both in dots per inch. A threshold of -1
+ * leaves them alone. The functions without a class set all three and get that of colour images. */
+KALVEX_API float KalvexGetResolutionDPI(KalvexHandle handle);
+KALVEX_API void KalvexSetResolutionDPI(KalvexHandle handle, float dpi);
+KALVEX_API float KalvexGetThresholdDPI(KalvexHandle handle);
+KALVEX_API void KalvexSetThresholdDPI(KalvexHandle handle, float dpi);
+KALVEX_API float KalvexGetBitonalResolutionDPI(KalvexHandle handle);
+KALVEX_API void KalvexSetBitonalResolutionDPI(KalvexHandle handle, float dpi);
+KALVEX_API float KalvexGetBitonalThresholdDPI(KalvexHandle handle);
+KALVEX_API void KalvexSetBitonalThresholdDPI(KalvexHandle handle, float dpi);
+KALVEX_API float KalvexGetMonochromeResolutionDPI(KalvexHandle handle);
+KALVEX_API void KalvexSetMonochromeResolutionDPI(KalvexHandle handle, float dpi);
+KALVEX_API float KalvexGetMonochromeThresholdDPI(KalvexHandle handle);
+KALVEX_API void KalvexSetMonochromeThresholdDPI(KalvexHandle handle, float dpi);
+KALVEX_API float KalvexGetColorResolutionDPI(KalvexHandle handle);
+KALVEX_API void KalvexSetColorResolutionDPI(KalvexHandle handle, float dpi);
+KALVEX_API float KalvexGetColorThresholdDPI(KalvexHandle handle);
+KALVEX_API void KalvexSetColorThresholdDPI(KalvexHandle handle, float dpi);
+
+/* One of TPDFColorConversion. */
+KALVEX_API int32_t KalvexGetColorConversion(KalvexHandle handle);
+KALVEX_API void KalvexSetColorConversion(KalvexHandle handle, int32_t conversion);
+/* eDitherNone or eDitherFloydSteinberg, for bitonal images that are scaled down. */
+KALVEX_API int32_t KalvexGetDitheringMode(KalvexHandle handle);
+KALVEX_API void KalvexSetDitheringMode(KalvexHandle handle, int32_t mode);
+/* Store images with no more colours and bits than they use. */
+KALVEX_API KalvexBOOL KalvexGetReduceColorComplexity(KalvexHandle handle);
+KALVEX_API void KalvexSetReduceColorComplexity(KalvexHandle handle, KalvexBOOL value);
+/* Cut off what no page shows. */
+KALVEX_API KalvexBOOL KalvexGetClipImages(KalvexHandle handle);
+KALVEX_API void KalvexSetClipImages(KalvexHandle handle, KalvexBOOL value);
+KALVEX_API KalvexBOOL KalvexGetRemoveImages(KalvexHandle handle);
+KALVEX_API void KalvexSetRemoveImages(KalvexHandle handle, KalvexBOOL value);
+/* Write the images of a document to files in the current folder. */
+KALVEX_API KalvexBOOL KalvexGetExtractImages(KalvexHandle handle);
+KALVEX_API void KalvexSetExtractImages(KalvexHandle handle, KalvexBOOL value);
+
+/* Scanned pages split into layers: compressions (TPDFCompression) of the mask, of the two layers below and
+ * above it, and of the pictures recognised among the text. */
+KALVEX_API int32_t KalvexGetMrcMaskCompression(KalvexHandle handle);
+KALVEX_API void KalvexSetMrcMaskCompression(KalvexHandle handle, int32_t compression);
+KALVEX_API int32_t KalvexGetMrcLayerCompression(KalvexHandle handle);
+KALVEX_API void KalvexSetMrcLayerCompression(KalvexHandle handle, int32_t compression);
+KALVEX_API int32_t KalvexGetMrcPictCompression(KalvexHandle handle);
+KALVEX_API void KalvexSetMrcPictCompression(KalvexHandle handle, int32_t compression);
+KALVEX_API int32_t KalvexGetMrcLayerQuality(KalvexHandle handle);
+KALVEX_API void KalvexSetMrcLayerQuality(KalvexHandle handle, int32_t quality);
+KALVEX_API float KalvexGetMrcLayerResolutionDPI(KalvexHandle handle);
+KALVEX_API void KalvexSetMrcLayerResolutionDPI(KalvexHandle handle, float dpi);
+KALVEX_API KalvexBOOL KalvexGetMrcRecognizePictures(KalvexHandle handle);
+KALVEX_API void KalvexSetMrcRecognizePictures(KalvexHandle handle, KalvexBOOL value);
+
+/* Parts to leave out, bits of TPDFStripType. */
+KALVEX_API int32_t KalvexGetStrip(KalvexHandle handle);
+KALVEX_API void KalvexSetStrip(KalvexHandle handle, int32_t parts);
+/* Draw signature fields into the pages. */
+KALVEX_API KalvexBOOL KalvexGetFlattenSignatureFields(KalvexHandle handle);
+KALVEX_API void KalvexSetFlattenSignatureFields(KalvexHandle handle, KalvexBOOL value);
+/* Store identical objects once. */
+KALVEX_API KalvexBOOL KalvexGetRemoveRedundantObjects(KalvexHandle handle);
+KALVEX_API void KalvexSetRemoveRedundantObjects(KalvexHandle handle, KalvexBOOL value);
+/* Write the content of pages anew, with the resources that it uses. */
+KALVEX_API KalvexBOOL KalvexGetOptimizeResources(KalvexHandle handle);
+KALVEX_API void KalvexSetOptimizeResources(KalvexHandle handle, KalvexBOOL value);
+/* Rewrite the output for fast display over a network. */
+KALVEX_API KalvexBOOL KalvexGetLinearize(KalvexHandle handle);
+KALVEX_API void KalvexSetLinearize(KalvexHandle handle, KalvexBOOL value);
+
+/* Keep only the glyphs that the document uses. */
+KALVEX_API KalvexBOOL KalvexGetSubsetFonts(KalvexHandle handle);
+KALVEX_API void KalvexSetSubsetFonts(KalvexHandle handle, KalvexBOOL value);
+/* Join embedded fonts that are parts of one. */
+KALVEX_API KalvexBOOL KalvexGetMergeEmbeddedFonts(KalvexHandle handle);
+KALVEX_API void KalvexSetMergeEmbeddedFonts(KalvexHandle handle, KalvexBOOL value);
+/* Leave out the programs of the 14 fonts that every viewer has. */
+KALVEX_API KalvexBOOL KalvexGetRemoveStandardFonts(KalvexHandle handle);
+KALVEX_API void KalvexSetRemoveStandardFonts(KalvexHandle handle, KalvexBOOL value);
+/* Store Type 1 fonts in the compact format. */
+KALVEX_API KalvexBOOL KalvexGetConvertToCFF(KalvexHandle handle);
+KALVEX_API void KalvexSetConvertToCFF(KalvexHandle handle, KalvexBOOL value);
+/* Write the embedded fonts of a document to files in the current folder. */
+KALVEX_API KalvexBOOL KalvexGetExtractFonts(KalvexHandle handle);
+KALVEX_API void KalvexSetExtractFonts(KalvexHandle handle, KalvexBOOL value);
+/* Without effect, for hosts that still call them. */
+KALVEX_API KalvexBOOL KalvexGetRemoveNonSymbolicFonts(KalvexHandle handle);
+KALVEX_API void KalvexSetRemoveNonSymbolicFonts(KalvexHandle handle, KalvexBOOL value);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

@@ -1,0 +1,146 @@
+// Lists, requests and entries for the open document, and what acts for the whole process.
+#include "api/handle.h"
+#include "api/text.h"
+#include "pdf/core/file.h"
+#include "pdf/core/library.h"
+
+#include <charconv>
+#include <optional>
+
+namespace {
+
+template <typename Character>
+bool RenameFont(CAPIHandle* handle, const Character* name, const Character* newName) {
+    return Call(handle, [&](CAPIHandle& api) {
+        return name && newName && api.GetOptimizer().RenameFont(GetText(name), GetText(newName));
+    });
+}
+
+template <typename Character>
+bool UnembedFont(CAPIHandle* handle, const Character* name) {
+    return Call(handle,
+                [&](CAPIHandle& api) { return name && api.GetOptimizer().UnembedFont(GetText(name)); });
+}
+
+template <typename Character>
+bool SetInfoEntry(CAPIHandle* handle, const Character* key, const Character* value) {
+    return Call(handle, [&](CAPIHandle& api) {
+        if (!key || !value) return false;
+        api.GetOptimizer().SetInfoEntry(GetText(key), GetText(value));
+        return true;
+    });
+}
+
+// Two numbers with a point between them; what follows doesn't count.
+std::optional<PDF::CVersion::Number> ParseVersion(std::string_view text) {
+    PDF::CVersion::Number version;
+    const char* const end = text.data() + text.size();
+    const auto [point, majorError] = std::from_chars(text.data(), end, version.major);
+    if (majorError != std::errc() || point == end || *point != '.') return std::nullopt;
+    const auto [rest, minorError] = std::from_chars(point + 1, end, version.minor);
+    if (minorError != std::errc()) return std::nullopt;
+    return version;
+}
+
+template <typename Character>
+bool SetVersion(CAPIHandle* handle, const Character* text) {
+    return Call(handle, [&](CAPIHandle& api) {
+        const auto version = ParseVersion(BSE::ToUtf8(GetText(text)));
+        if (version) api.GetOptimizer().GetOutput().SetMinVersion(version->major, version->minor);
+        return version.has_value();
+    });
+}
+
+template <typename Character>
+bool SetCMSEngine(const Character* name) noexcept {
+    try {
+        return name && PDF::CLibrary::GetLibrary().SetCMSEngine(BSE::ToUtf8(GetPath(name)));
+    } catch (...) {
+        return false;
+    }
+}
+
+template <typename Character>
+bool LinearizeFile(const Character* inputPath, const Character* inputPassword, const Character* outputPath,
+                   const Character* userPassword, const Character* ownerPassword,
+                   std::int32_t permissions) noexcept {
+    if (!inputPath || !outputPath) return false;
+    try {
+        const PDF::CFile::Protection protection{GetPassword(userPassword), GetPassword(ownerPassword),
+                                                permissions, 128};
+        return PDF::CFile::LinearizeFile(GetPath(inputPath), GetPassword(inputPassword), GetPath(outputPath),
+                                         protection, nullptr);
+    } catch (...) {
+        return false;
+    }
+}
+
+} // namespace
+
+// Nothing analyses fonts and images yet.
+KalvexBOOL KalvexListFontsW(KalvexHandle, const char16_t*) {
+    return 0;
+}
+
+KalvexBOOL KalvexListFontsA(KalvexHandle, const char*) {
+    return 0;
+}
+
+KalvexBOOL KalvexListImagesW(KalvexHandle, const char16_t*) {
+    return 0;
+}
+
+KalvexBOOL KalvexListImagesA(KalvexHandle, const char*) {
+    return 0;
+}
+
+KalvexBOOL KalvexRenameFontW(KalvexHandle handle, const char16_t* name, const char16_t* newName) {
+    return RenameFont(handle, name, newName);
+}
+
+KalvexBOOL KalvexRenameFontA(KalvexHandle handle, const char* name, const char* newName) {
+    return RenameFont(handle, name, newName);
+}
+
+KalvexBOOL KalvexUnembedFontW(KalvexHandle handle, const char16_t* name) {
+    return UnembedFont(handle, name);
+}
+
+KalvexBOOL KalvexUnembedFontA(KalvexHandle handle, const char* name) {
+    return UnembedFont(handle, name);
+}
+
+KalvexBOOL KalvexSetInfoEntryW(KalvexHandle handle, const char16_t* key, const char16_t* value) {
+    return SetInfoEntry(handle, key, value);
+}
+
+KalvexBOOL KalvexSetInfoEntryA(KalvexHandle handle, const char* key, const char* value) {
+    return SetInfoEntry(handle, key, value);
+}
+
+KalvexBOOL KalvexSetVersionW(KalvexHandle handle, const char16_t* version) {
+    return SetVersion(handle, version);
+}
+
+KalvexBOOL KalvexSetVersionA(KalvexHandle handle, const char* version) {
+    return SetVersion(handle, version);
+}
+
+KalvexBOOL KalvexSetCMSEngineW(const char16_t* name) {
+    return SetCMSEngine(name);
+}
+
+KalvexBOOL KalvexSetCMSEngineA(const char* name) {
+    return SetCMSEngine(name);
+}
+
+KalvexBOOL PdfLinearizeFileW(const char16_t* inputPath, const char16_t* inputPassword,
+                             const char16_t* outputPath, const char16_t* userPassword,
+                             const char16_t* ownerPassword, int32_t permissions) {
+    return LinearizeFile(inputPath, inputPassword, outputPath, userPassword, ownerPassword, permissions);
+}
+
+KalvexBOOL PdfLinearizeFileA(const char* inputPath, const char* inputPassword, const char* outputPath,
+                             const char* userPassword, const char* ownerPassword, int32_t permissions) {
+    return LinearizeFile(inputPath, inputPassword, outputPath, userPassword, ownerPassword, permissions);
+}

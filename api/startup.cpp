@@ -1,0 +1,38 @@
+// What happens when the library is loaded and when a host announces itself.
+#include "api/include/kalvex.h"
+#include "base/library.h"
+#include "base/trace.h"
+#include "base/unicode.h"
+
+#include <atomic>
+
+namespace {
+
+std::atomic<bool> g_isInitialized = false;
+
+// A host may change its environment and its current folder later, so both are read now.
+[[gnu::constructor]] void OnLoad() noexcept {
+    try {
+        BSE::CTracer::Get();
+        BSE::CLibrary::GetInstance();
+    } catch (...) {
+        // Both come to life on first use then.
+    }
+}
+
+} // namespace
+
+void KalvexInitialize() {
+    g_isInitialized = true;
+}
+
+void KalvexUnInitialize() {}
+
+const char* KalvexGetProductVersionA() {
+    return g_isInitialized ? BSE::kLibraryVersion : "";
+}
+
+const char16_t* KalvexGetProductVersionW() {
+    static const std::u16string version = BSE::ToUtf16(BSE::kLibraryVersion);
+    return g_isInitialized ? version.c_str() : u"";
+}
