@@ -60,7 +60,6 @@ private:
     std::uint32_t m_objectNumber = 0;
     int m_depth = 0;
     int m_openArrays = 0;
-    int m_openArrays = 0;
     bool m_countsFromHeader;
 };
 
