@@ -365,7 +365,7 @@ CObjectPtr CFileParser::ReadStream(CObjectId id, const CObjectPtr& dictionary, b
     if (isChecked) Expect(scanner.HasStreamEOL(), PDF_W_STREAMEOL);
 
     // Reading an indirect Length moves the input.
-    std::int64_t length = dictionary["Length"].GetInteger64();
+    std::int64_t length = dictionary["Length"].GetInteger64(-1);
     if (!HasEndBehind(start, length)) {
         if (isKnown) ReportCode(PDF_E_LENGTH);
         length = m_streamEnds.FindLength(start, length);

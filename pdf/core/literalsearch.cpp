@@ -54,12 +54,7 @@ std::int64_t CLiteralSearch::Search(std::int64_t from, std::int64_t to) {
 std::int64_t CStreamEndSearch::FindLength(std::int64_t start, std::int64_t declared) {
     const std::int64_t left = std::max<std::int64_t>(m_window->GetLength() - start, 0);
     const bool isSensible = declared >= 0 && declared <= left;
-    // What stands between the data and a near `endobj` was `endstream` before it was damaged.
-    if (isSensible) {
-        constexpr std::size_t near = 24;
-        const std::string_view behind = m_window->View(start + declared, near).substr(0, near);
-        if (behind.find("endobj") != behind.npos && behind.find("endstream") == behind.npos) return declared;
-    }
+    if (isSensible && EndsObject(start + declared)) return declared;
 
     const std::int64_t end = m_endStreams.Find(start);
     const std::int64_t endOfObject = m_endObjects.Find(start);
@@ -67,6 +62,16 @@ std::int64_t CStreamEndSearch::FindLength(std::int64_t start, std::int64_t decla
     if (endOfObject < end && m_streams.Find(endOfObject) < end) return GetLengthUpTo(start, endOfObject);
     if (end != CLiteralSearch::kNone) return GetLengthUpTo(start, end);
     return isSensible ? declared : left;
+}
+
+// Whether `endobj` comes soon, with nothing but `endstream` before it, or what damage has made of that.
+bool CStreamEndSearch::EndsObject(std::int64_t position) {
+    constexpr std::size_t longest = 24;
+    const std::string_view bytes = m_window->View(position, longest).substr(0, longest);
+    const std::size_t endOfObject = bytes.find("endobj");
+    if (endOfObject == bytes.npos) return false;
+    const std::size_t end = bytes.substr(0, endOfObject).find("endstream");
+    return end == bytes.npos || bytes.substr(0, end).find_first_not_of("\r\n ") == bytes.npos;
 }
 
 // One end of line before the keyword is not part of the data. Encrypted data would be damaged by it.

@@ -63,6 +63,7 @@ public:
     [[nodiscard]] std::int64_t FindLength(std::int64_t start, std::int64_t declared);
 
 private:
+    [[nodiscard]] bool EndsObject(std::int64_t position);
     [[nodiscard]] std::int64_t GetLengthUpTo(std::int64_t start, std::int64_t keyword);
 
     std::shared_ptr<CFileWindow> m_window;
