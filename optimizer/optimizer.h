@@ -12,6 +12,15 @@ public:
 
     [[nodiscard]] COptions& GetOptions() { return m_options; }
 
+    bool Open(BSE::CByteStreamPtr stream, const CTextString& password = {}) {
+        Close();
+        return CDocumentCopier::Open(std::move(stream), password);
+    }
+    // A version that was asked for belongs to the open document.
+    bool Close() {
+        if (GetInput().IsOpen()) GetOutput().SetVersionCode(0);
+        return CDocumentCopier::Close();
+    }
     bool SaveAs(BSE::CByteStreamPtr stream, const CProtection& protection = {}) {
         SetLinearize(m_options.linearize);
         return CDocumentCopier::SaveAs(std::move(stream), protection);

@@ -54,7 +54,9 @@ void CVersion::SetPDFA(std::uint32_t part, Conformance conformance) {
 }
 
 void CVersion::SetMinVersion(std::uint32_t major, std::uint32_t minor) {
-    if (GetVersion() < Number{major, minor}) SetVersion(major, minor);
+    CVersion least; // stays empty for versions that we don't write
+    least.SetVersion(major, minor);
+    if (GetVersion() < least.GetVersion()) *this = least;
 }
 
 void CVersion::Combine(const CVersion& other) {

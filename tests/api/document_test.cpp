@@ -1,0 +1,253 @@
+// Documents through the exported functions: opening, saving, and the codes of what goes wrong.
+#include <gtest/gtest.h>
+#include <kalvex.h>
+
+#include <array>
+#include <filesystem>
+#include <fstream>
+#include <malloc.h>
+#include <memory>
+#include <sstream>
+#include <thread>
+#include <vector>
+
+namespace {
+
+struct CDestroyer {
+    void operator()(KalvexHandle handle) const { KalvexDestroyObject(handle); }
+};
+using Handle = std::unique_ptr<CAPIHandle, CDestroyer>;
+
+Handle Create() {
+    return Handle(KalvexCreateObject());
+}
+
+// One page whose content is comments of that length.
+std::string MakePdf(std::size_t contentLength = 10) {
+    const std::string objects[] = {
+        "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R>>",
+        "<</Length " + std::to_string(contentLength) + ">>stream\n" + std::string(contentLength, '%') +
+            "\nendstream",
+    };
+    std::string pdf = "%PDF-1.4\n";
+    std::string table = "0000000000 65535 f \n";
+    int number = 0;
+    for (const std::string& object : objects) {
+        char entry[21];
+        std::snprintf(entry, sizeof entry, "%010zu 00000 n \n", pdf.size());
+        table += entry;
+        pdf += std::to_string(++number) + " 0 obj\n" + object + "\nendobj\n";
+    }
+    const std::string position = std::to_string(pdf.size());
+    return pdf + "xref\n0 5\n" + table + "trailer\n<</Root 1 0 R/Size 5>>\nstartxref\n" + position +
+           "\n%%EOF\n";
+}
+
+std::string ReadFile(const std::filesystem::path& path) {
+    std::ostringstream content;
+    content << std::ifstream(path, std::ios::binary).rdbuf();
+    return content.str();
+}
+
+std::string RunCommand(const std::string& command) {
+    std::string output;
+    const std::unique_ptr<FILE, int (*)(FILE*)> pipe(popen(("(" + command + ") 2>&1").c_str(), "r"), pclose);
+    std::array<char, 4096> part;
+    while (const std::size_t got = std::fread(part.data(), 1, part.size(), pipe.get()))
+        output.append(part.data(), got);
+    return output;
+}
+
+bool OpenMemory(const Handle& handle, const std::string& pdf, const char* password = nullptr) {
+    return KalvexOpenMemA(handle.get(), pdf.data(), pdf.size(), password);
+}
+
+std::string Fetch(const Handle& handle) {
+    const CByteBuffer* const buffer = KalvexGetPdf(handle.get());
+    return buffer ? std::string(reinterpret_cast<const char*>(buffer->data), buffer->size) : std::string();
+}
+
+class Document : public testing::Test {
+protected:
+    void SetUp() override {
+        std::string pattern = testing::TempDir() + "kalvexXXXXXX";
+        ASSERT_TRUE(mkdtemp(pattern.data()));
+        m_folder = pattern;
+        std::ofstream(In(), std::ios::binary) << m_pdf;
+    }
+    void TearDown() override { std::filesystem::remove_all(m_folder); }
+
+    [[nodiscard]] std::string In() const { return m_folder / "in.pdf"; }
+    [[nodiscard]] std::string Out() const { return m_folder / "out.pdf"; }
+
+    std::filesystem::path m_folder;
+    const std::string m_pdf = MakePdf();
+};
+
+TEST_F(Document, IsSavedInMemoryAndFetchedAfterClosing) {
+    const Handle handle = Create();
+    {
+        const std::string vanishing = m_pdf;
+        ASSERT_TRUE(OpenMemory(handle, vanishing));
+    }
+    EXPECT_EQ(KalvexGetPageCount(handle.get()), 1);
+    ASSERT_TRUE(KalvexSaveInMemory(handle.get()));
+    EXPECT_TRUE(KalvexClose(handle.get()));
+    EXPECT_EQ(KalvexGetPageCount(handle.get()), 0);
+
+    const CByteBuffer* const buffer = KalvexGetPdf(handle.get());
+    ASSERT_TRUE(buffer);
+    EXPECT_LE(buffer->size, buffer->capacity);
+    const std::string saved(reinterpret_cast<const char*>(buffer->data), buffer->size);
+    EXPECT_FALSE(KalvexGetPdf(handle.get()));
+    EXPECT_EQ(std::string(reinterpret_cast<const char*>(buffer->data), buffer->size), saved);
+    ASSERT_TRUE(OpenMemory(handle, saved));
+    EXPECT_EQ(KalvexGetPageCount(handle.get()), 1);
+
+    // Saving to a file drops what nobody fetched.
+    EXPECT_TRUE(KalvexSaveInMemory(handle.get()));
+    EXPECT_TRUE(KalvexSaveAsA(handle.get(), Out().c_str(), nullptr, nullptr, ePermNoEncryption));
+    EXPECT_FALSE(KalvexGetPdf(handle.get()));
+    EXPECT_EQ(RunCommand("qpdf --check " + Out() + " | grep -c 'No syntax or stream'"), "1\n");
+}
+
+TEST_F(Document, ThatCannotBeOpenedGivesItsCode) {
+    const Handle handle = Create();
+    const std::string missing = m_folder / "missing.pdf";
+    const char* const paths[] = {missing.c_str(), m_folder.c_str(), "", nullptr};
+    for (const char* path : paths) {
+        EXPECT_FALSE(KalvexOpenA(handle.get(), path, nullptr));
+        EXPECT_EQ(KalvexGetErrorCode(handle.get()), PDF_E_FILEOPEN) << (path ? path : "null");
+        EXPECT_EQ(KalvexGetPageCount(handle.get()), 0);
+    }
+    EXPECT_FALSE(KalvexOpenMemA(handle.get(), nullptr, 10, nullptr));
+    EXPECT_EQ(KalvexGetErrorCode(handle.get()), PDF_E_FILEOPEN);
+    EXPECT_FALSE(OpenMemory(handle, "no document"));
+    EXPECT_TRUE(KalvexGetErrorCode(handle.get()) >> 31);
+    KalvexSetStrip(handle.get(), 1);
+    EXPECT_NE(KalvexGetErrorCode(handle.get()), 0U);
+    ASSERT_TRUE(KalvexOpenA(handle.get(), In().c_str(), nullptr));
+    EXPECT_EQ(KalvexGetErrorCode(handle.get()), 0U);
+}
+
+TEST_F(Document, ThatCannotBeSavedLosesNothing) {
+    const Handle handle = Create();
+    const auto save = [&](const char* path) {
+        return KalvexSaveAsA(handle.get(), path, nullptr, nullptr, ePermNoEncryption);
+    };
+    EXPECT_FALSE(save(In().c_str()));
+    EXPECT_EQ(KalvexGetErrorCode(handle.get()), 0U);
+    EXPECT_EQ(ReadFile(In()), m_pdf);
+
+    ASSERT_TRUE(KalvexOpenA(handle.get(), In().c_str(), nullptr));
+    const std::string link = m_folder / "link.pdf";
+    std::filesystem::create_symlink(In(), link);
+    const std::string in = In();
+    const std::string unreachable = m_folder / "none" / "out.pdf";
+    for (const char* path :
+         {in.c_str(), link.c_str(), m_folder.c_str(), unreachable.c_str(), "", (const char*)nullptr}) {
+        EXPECT_FALSE(save(path)) << (path ? path : "null");
+        EXPECT_EQ(KalvexGetErrorCode(handle.get()), PDF_E_FILECREATE) << (path ? path : "null");
+    }
+    EXPECT_EQ(ReadFile(In()), m_pdf);
+    EXPECT_TRUE(save(Out().c_str()));
+}
+
+TEST_F(Document, ThatDoesNotFitOnTheDiskLeavesNoFile) {
+    std::ofstream(In(), std::ios::binary) << MakePdf(1 << 20);
+    const std::string optimize = KALVEX_BUILD_DIR "/optimize ";
+    const std::string output =
+        RunCommand("trap '' XFSZ; ulimit -f 64; " + optimize + In() + ' ' + Out() + "; echo $?");
+    EXPECT_NE(output.find("0x80410102"), output.npos) << output;
+    EXPECT_TRUE(output.ends_with("\n1\n")) << output;
+    EXPECT_FALSE(std::filesystem::exists(Out()));
+}
+
+TEST_F(Document, OpensWithItsPasswordsAlone) {
+    const Handle handle = Create();
+    ASSERT_TRUE(OpenMemory(handle, m_pdf));
+    ASSERT_TRUE(KalvexSaveAsW(handle.get(), std::filesystem::path(Out()).u16string().c_str(), u"\u00E4",
+                              u"owner", ePermPrint));
+    EXPECT_FALSE(KalvexOpenA(handle.get(), Out().c_str(), nullptr));
+    EXPECT_EQ(KalvexGetErrorCode(handle.get()), PDF_E_PASSWORD);
+    // Narrow passwords are the bytes of the document's encoding, not UTF-8.
+    EXPECT_FALSE(KalvexOpenA(handle.get(), Out().c_str(), "\u00E4"));
+    EXPECT_TRUE(KalvexOpenA(handle.get(), Out().c_str(), "\xE4"));
+    EXPECT_TRUE(KalvexOpenW(handle.get(), std::filesystem::path(Out()).u16string().c_str(), u"owner"));
+    const std::string shown = RunCommand("qpdf --password=owner --show-encryption " + Out());
+    EXPECT_NE(shown.find("print high resolution: not allowed"), shown.npos) << shown;
+    EXPECT_NE(shown.find("print low resolution: allowed"), shown.npos) << shown;
+}
+
+TEST_F(Document, GetsAHigherVersionWhenAsked) {
+    const Handle handle = Create();
+    const auto getHeader = [&] {
+        EXPECT_TRUE(KalvexSaveInMemory(handle.get()));
+        return Fetch(handle).substr(0, 8);
+    };
+    ASSERT_TRUE(OpenMemory(handle, m_pdf));
+    EXPECT_TRUE(KalvexSetVersionW(handle.get(), u"1.6"));
+    EXPECT_EQ(getHeader(), "%PDF-1.6");
+    EXPECT_TRUE(KalvexSetVersionA(handle.get(), "1.5"));
+    EXPECT_TRUE(KalvexSetVersionA(handle.get(), "2.0"));
+    EXPECT_EQ(getHeader(), "%PDF-1.6");
+    for (const char* text : {"1", "abc", "1.", "", (const char*)nullptr})
+        EXPECT_FALSE(KalvexSetVersionA(handle.get(), text));
+    ASSERT_TRUE(OpenMemory(handle, m_pdf));
+    EXPECT_EQ(getHeader(), "%PDF-1.4");
+}
+
+TEST_F(Document, CarriesTheEntriesThatItWasGiven) {
+    const Handle handle = Create();
+    ASSERT_TRUE(OpenMemory(handle, m_pdf));
+    EXPECT_FALSE(KalvexSetInfoEntryA(handle.get(), "Title", nullptr));
+    EXPECT_TRUE(KalvexSetInfoEntryA(handle.get(), "Title", "\u010Cesk\u00FD"));
+    ASSERT_TRUE(KalvexSaveAsA(handle.get(), Out().c_str(), nullptr, nullptr, ePermNoEncryption));
+    EXPECT_NE(RunCommand("pdfinfo " + Out()).find("\u010Cesk\u00FD"), std::string::npos);
+}
+
+TEST(Handles, WorkSideBySide) {
+    const std::string pdf = MakePdf();
+    std::vector<std::thread> threads;
+    std::array<int, 8> saved{};
+    for (int& count : saved)
+        threads.emplace_back([&] {
+            const Handle handle = Create();
+            KalvexSetRemoveRedundantObjects(handle.get(), 1);
+            for (int round = 0; round < 50; ++round)
+                count +=
+                    OpenMemory(handle, pdf) && KalvexSaveInMemory(handle.get()) && !Fetch(handle).empty();
+        });
+    for (std::thread& thread : threads) thread.join();
+    for (const int count : saved) EXPECT_EQ(count, 50);
+}
+
+TEST(Handles, GiveBackTheMemoryOfEveryRound) {
+    const std::string pdf = MakePdf();
+    const Handle handle = Create();
+    const auto run = [&](int rounds) {
+        for (int round = 0; round < rounds; ++round) {
+            OpenMemory(handle, pdf);
+            KalvexSaveInMemory(handle.get());
+            KalvexClose(handle.get());
+        }
+        return mallinfo2().uordblks;
+    };
+    const std::size_t before = run(20);
+    EXPECT_LT(run(500), before + 500 * 16);
+}
+
+TEST(Handles, ThatAreMissingAnswerNothing) {
+    EXPECT_EQ(KalvexGetErrorCode(nullptr), PDF_E_FATAL);
+    EXPECT_FALSE(KalvexOpenA(nullptr, "x", nullptr));
+    EXPECT_FALSE(KalvexSaveInMemory(nullptr));
+    EXPECT_FALSE(KalvexGetPdf(nullptr));
+    EXPECT_EQ(KalvexGetPageCount(nullptr), 0);
+    EXPECT_FALSE(KalvexClose(nullptr));
+    EXPECT_FALSE(KalvexSetVersionA(nullptr, "1.4"));
+    KalvexDestroyObject(nullptr);
+}
+
+} // namespace
