@@ -315,8 +315,11 @@ bool CCalculator::Divide() {
 bool CCalculator::FindAngle() {
     const double x = ToReal(Pop());
     const double y = ToReal(Top());
-    if (x == 0 && y == 0) Report("PostScript: atan(0/0)");
-    const double angle = std::atan2(y, x + 0.0) / kDegree;
+    if (x == 0 && y == 0) {
+        Report("PostScript: atan(0/0)");
+        return true;
+    }
+    const double angle = std::atan2(y, x) / kDegree;
     return ReplaceReal([&](double) { return angle < 0 ? angle + 360 : angle; });
 }
 

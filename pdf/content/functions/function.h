@@ -21,8 +21,8 @@ struct CInterval {
     }
 };
 
-// Maps a fixed number of inputs to a fixed number of outputs. Immutable once made, but used by one thread at a
-// time: an evaluation may need room that belongs to the function.
+// Maps a fixed number of inputs to a fixed number of outputs. Immutable once made, but used by one thread at
+// a time: an evaluation may need room that belongs to the function.
 class CFunction {
 public:
     // Of inputs, and of outputs.

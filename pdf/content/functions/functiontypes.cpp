@@ -15,7 +15,8 @@ double Interpolate(double value, const CInterval& from, const CInterval& to) {
 } // namespace
 
 CFunctionArray::CFunctionArray(std::vector<std::unique_ptr<CFunction>> members)
-    : CFunction(std::vector<CInterval>(members.front()->GetInputCount()), std::vector<CInterval>(members.size())),
+    : CFunction(std::vector<CInterval>(members.front()->GetInputCount()),
+                std::vector<CInterval>(members.size())),
       m_members(std::move(members)) {}
 
 void CFunctionArray::Evaluate(const double* in, double* out) {
@@ -91,7 +92,9 @@ CType3Function::CType3Function(CInterval domain, std::vector<CPart> parts)
 
 void CType3Function::Evaluate(const double* in, double* out) {
     const double x = GetDomain()[0].Clip(in[0]);
-    const auto contains = [&](const CPart& part) { return part.bounds.lowest <= x && x < part.bounds.highest; };
+    const auto contains = [&](const CPart& part) {
+        return part.bounds.lowest <= x && x < part.bounds.highest;
+    };
     auto part = std::ranges::find_if(m_parts, contains);
     if (part == m_parts.end()) --part;
     // Bounds may coincide; the subdomain is a point then.

@@ -44,7 +44,7 @@ private:
     [[nodiscard]] std::size_t Locate(const double* in);
 
     CTable m_table;
-    std::vector<CStep> m_steps;     // along the axes between whose samples the point lies
+    std::vector<CStep> m_steps;    // along the axes between whose samples the point lies
     std::vector<double> m_corners; // of the cell around the point
 };
 

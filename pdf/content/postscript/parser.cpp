@@ -98,7 +98,8 @@ void CParser::SkipSharedDictionary() {
     m_currentDictionary = PopDictionary();
 }
 
-// Names that only fonts define: shorthands for readonly def and the like, which every font spells its own way.
+// Names that only fonts define: shorthands for readonly def and the like, which every font spells its own
+// way.
 CParser::TStep CParser::ExecuteName() {
     const std::string_view name = m_scanner.GetText();
     if (name == "RD" || name == "-|") {

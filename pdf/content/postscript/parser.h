@@ -45,7 +45,8 @@ private:
     [[nodiscard]] PDF::CObjectPtr MakeArray(std::int64_t size);
     [[nodiscard]] PDF::CObjectPtr MakeDictionary();
     [[nodiscard]] PDF::CObjectPtr MakeStandardEncoding();
-    static void PutEntry(const PDF::CObjectPtr& dictionary, std::string_view key, const PDF::CObjectPtr& value);
+    static void PutEntry(const PDF::CObjectPtr& dictionary, std::string_view key,
+                         const PDF::CObjectPtr& value);
     static void PutElement(const PDF::CObjectPtr& array, std::int64_t index, const PDF::CObjectPtr& value);
 
     void Push(PDF::CObjectPtr object);

@@ -15,7 +15,8 @@ constexpr bool IsWhiteSpace(int byte) {
 }
 
 constexpr bool IsDelimiter(int byte) {
-    return byte >= 0 && std::string_view("%()/<>[]{}").find(static_cast<char>(byte)) != std::string_view::npos;
+    return byte >= 0 &&
+           std::string_view("%()/<>[]{}").find(static_cast<char>(byte)) != std::string_view::npos;
 }
 
 constexpr bool IsRegular(int byte) {
@@ -233,8 +234,8 @@ void CScanner::ReadName() {
     ReadRegular();
     std::string name;
     for (std::size_t i = 0; i < m_text.size(); ++i) {
-        const bool isEscape = m_text[i] == '#' && i + 2 < m_text.size() && PDF::GetHexValue(m_text[i + 1]) >= 0 &&
-                              PDF::GetHexValue(m_text[i + 2]) >= 0;
+        const bool isEscape = m_text[i] == '#' && i + 2 < m_text.size() &&
+                              PDF::GetHexValue(m_text[i + 1]) >= 0 && PDF::GetHexValue(m_text[i + 2]) >= 0;
         if (isEscape) {
             name += static_cast<char>(PDF::GetHexValue(m_text[i + 1]) * 16 + PDF::GetHexValue(m_text[i + 2]));
             i += 2;
