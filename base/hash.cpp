@@ -83,7 +83,7 @@ void CHashMD5::AddBlocks(const unsigned char* data, std::size_t blocks) {
     for (; blocks > 0; --blocks, data += 64) {
         std::uint32_t words[16];
         for (int i = 0; i < 16; ++i) words[i] = common::LoadLittleEndian<std::uint32_t>(data + 4 * i);
-        auto [a, b, c, d] = m_state;
+        std::uint32_t a = m_state[0], b = m_state[1], c = m_state[2], d = m_state[3];
         // Four steps bring every variable back to its name, so none of them has to be moved.
         const auto steps = [&](int first, int factor, int offset, auto mix) {
             const auto step = [&](std::uint32_t& w, std::uint32_t x, std::uint32_t y, std::uint32_t z,
@@ -134,7 +134,7 @@ void CHashSHA1::AddBlocks(const unsigned char* data, std::size_t blocks) {
                 word = std::rotl(word ^ words[(i + 2) % 16] ^ words[(i + 8) % 16] ^ words[(i + 13) % 16], 1);
             return word;
         };
-        auto [a, b, c, d, e] = m_state;
+        std::uint32_t a = m_state[0], b = m_state[1], c = m_state[2], d = m_state[3], e = m_state[4];
         // Five steps bring every variable back to its name, so none of them has to be moved.
         const auto steps = [&](int first, std::uint32_t constant, auto mix) {
             const auto step = [&](std::uint32_t v, std::uint32_t& w, std::uint32_t x, std::uint32_t y,
