@@ -161,6 +161,10 @@ bool CFile::Authenticate(const CTextString& password) {
 // The dictionary that describes the encryption is written before there is any.
 bool CFile::SetEncryption(std::unique_ptr<CSecurityHandler> handler) {
     State& s = *m_state;
+    if (!handler || !handler->HasKey()) {
+        Report(std::make_unique<CError>(PDF_E_ENCPARAM));
+        return false;
+    }
     s.source->handler.reset();
     if (const CVersion::Number needed = handler->GetRequiredVersion(); s.fileVersion < needed)
         SetVersion(needed.major, needed.minor);

@@ -11,7 +11,7 @@
 namespace PDF {
 namespace {
 
-// XML as UTF-8 or UTF-16, which encrypted data resemble once in some millions of cases.
+// XML as UTF-8 or UTF-16. Encrypted data look like it once in some hundred thousand streams.
 bool StartsLikeXml(const BSE::CByteStreamPtr& stream) {
     unsigned char bytes[8];
     stream->Rewind();
@@ -23,7 +23,9 @@ bool StartsLikeXml(const BSE::CByteStreamPtr& stream) {
     if (start.starts_with("\xEF\xBB\xBF")) start.remove_prefix(3);
     const std::size_t first = start.find_first_not_of(" \t\r\n");
     if (first == start.npos || start[first] != '<') return false;
-    return std::ranges::all_of(start.substr(first), [](char c) { return c >= ' ' && c < 0x7F; });
+    return std::ranges::all_of(start.substr(first), [](char c) {
+        return (c >= ' ' && c < 0x7F) || c == '\n' || c == '\r' || c == '\t';
+    });
 }
 
 } // namespace

@@ -64,7 +64,6 @@ protected:
     [[nodiscard]] CCryptAlgorithm::Key GetKey() const {
         return {m_key.data(), static_cast<std::size_t>(m_keyLength)};
     }
-    [[nodiscard]] bool IsWrittenPlain(StreamKind kind) const;
 
     std::array<unsigned char, 32> m_key{};
     int m_keyLength = 0;
@@ -75,6 +74,8 @@ protected:
     std::unique_ptr<CCryptAlgorithm> m_streamAlgorithm;
 
 private:
+    [[nodiscard]] bool IsWrittenPlain(StreamKind kind) const;
+
     CObjectId m_metadataObject;
 };
 

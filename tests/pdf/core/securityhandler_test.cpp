@@ -166,7 +166,8 @@ TEST(Encryption, OtherProgramsOpenOurs) {
 }
 
 TEST(Encryption, RefusesWhatWouldLockTheFileOrOpenItForAll) {
-    CFile target;
+    CSilentHandler errors;
+    CFile target(&errors);
     target.Create(BSE::MakeObject<BSE::CMemoryStream>());
     struct Case {
         const char16_t* password;
@@ -185,9 +186,13 @@ TEST(Encryption, RefusesWhatWouldLockTheFileOrOpenItForAll) {
         {u"a", 0, "", "", false},
     };
     for (const Case& c : cases) {
-        const CStandardSecurityHandler handler(target, CTextString(c.password), {}, -4, c.bits,
-                                               c.stringFilter, c.streamFilter);
-        EXPECT_EQ(handler.HasKey(), c.isUsable) << c.bits << c.stringFilter;
+        errors.ClearRecord();
+        EXPECT_EQ(
+            target.SetEncryption(std::make_unique<CStandardSecurityHandler>(
+                target, CTextString(c.password), CTextString(), -4, c.bits, c.stringFilter, c.streamFilter)),
+            c.isUsable)
+            << c.bits << c.stringFilter;
+        EXPECT_EQ(errors.GetLastCode(), c.isUsable ? 0u : PDF_E_ENCPARAM);
     }
 }
 
