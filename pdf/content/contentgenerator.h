@@ -6,6 +6,7 @@
 #include "pdf/content/operand.h"
 #include "pdf/core/generator.h"
 
+#include <initializer_list>
 #include <span>
 #include <string_view>
 
@@ -15,32 +16,38 @@ namespace PDF {
 // that a path still owes, because they are written with the operator that paints it. What may not stand
 // inside a path or a text object ends it first.
 //
+// Numbers are written with six digits, and never with fewer than two behind the point.
+//
 // Finish, and look at its answer, before the target is used.
 class CContentGenerator : public CGenerator {
 public:
-    explicit CContentGenerator(BSE::CByteStreamPtr output);
+    explicit CContentGenerator(BSE::CByteStreamPtr output) : CGenerator(std::move(output)) {}
+
+    // Text objects begin and end only where the caller says so. For content that is written again: after
+    // text that a path interrupts, only the reader knows where the next text goes.
+    void KeepTextObjects() { m_keepsTextObjects = true; }
 
     void SaveGraphicsState();
     void RestoreGraphicsState();
     void ConcatMatrix(const BSE::CTransformMatrix& matrix); // nothing for the identity
-    void SetLineWidth(double width);
-    void SetLineCap(int cap);
-    void SetLineJoin(int join);
-    void SetMiterLimit(double limit);
+    void SetLineWidth(double width) { Write({width}, "w"); }
+    void SetLineCap(int cap) { Write({static_cast<double>(cap)}, "J"); }
+    void SetLineJoin(int join) { Write({static_cast<double>(join)}, "j"); }
+    void SetMiterLimit(double limit) { Write({limit}, "M"); }
     void SetDash(std::span<const double> array, double phase);
-    void SetRenderingIntent(std::string_view name);
-    void SetFlatness(double flatness);
-    void SetExtGState(std::string_view name);
-    void SetStrokeColorSpace(std::string_view name);
-    void SetFillColorSpace(std::string_view name);
+    void SetRenderingIntent(std::string_view name) { Write(name, "ri"); }
+    void SetFlatness(double flatness) { Write({flatness}, "i"); }
+    void SetExtGState(std::string_view name) { Write(name, "gs"); }
+    void SetStrokeColorSpace(std::string_view name) { Write(name, "CS"); }
+    void SetFillColorSpace(std::string_view name) { Write(name, "cs"); }
     void SetStrokeColorN(const CColorValue& color, std::string_view pattern);
     void SetFillColorN(const CColorValue& color, std::string_view pattern);
 
     void MoveTo(double x, double y);
-    // False, and nothing written, without an open path; so are ClosePath, Clip and the painting operators.
+    void Rectangle(double x, double y, double width, double height);
+    // False, and nothing written, without an open path; so are the following.
     bool LineTo(double x, double y);
     bool CurveTo(double x1, double y1, double x2, double y2, double x3, double y3);
-    void Rectangle(double x, double y, double width, double height);
     bool ClosePath();
     bool Clip();
     void SetFillRule(bool evenOdd) { m_fillsEvenOdd = evenOdd; }
@@ -57,32 +64,50 @@ public:
 
     void BeginText();
     void EndText();
-    void SetCharSpacing(double spacing);
-    void SetWordSpacing(double spacing);
-    void SetHorizontalScaling(double fraction);
-    void SetTextLeading(double leading);
+    void SetCharSpacing(double spacing) { Write({spacing}, "Tc"); }
+    void SetWordSpacing(double spacing) { Write({spacing}, "Tw"); }
+    void SetHorizontalScaling(double fraction) { Write({fraction * 100}, "Tz"); }
+    void SetTextLeading(double leading) { Write({leading}, "TL"); }
     void SetFont(std::string_view name, double size);
-    void SetTextRenderingMode(int mode);
-    void SetTextRise(double rise);
+    void SetTextRenderingMode(int mode) { Write({static_cast<double>(mode)}, "Tr"); }
+    void SetTextRise(double rise) { Write({rise}, "Ts"); }
     void SetTextMatrix(const BSE::CTransformMatrix& matrix);
-    void MoveText(double x, double y);
+    void MoveText(double x, double y) { Write({x, y}, "Td"); }
+    // With TD the distance down becomes the leading; T* goes down by it.
+    void MoveTextSettingLeading(double x, double y) { Write({x, y}, "TD"); }
+    void MoveToNextLine() { NewLine("T*"); }
+    // Both write nothing outside a text object.
     void ShowString(std::string_view text);
+    void ShowStringOnNextLine(std::string_view text);
     void ShowTextArray(COperands elements);
 
     void BeginMarkedContent(std::string_view tag, COperands properties);
     void MarkPoint(std::string_view tag, COperands properties);
-    void EndMarkedContent();
+    void EndMarkedContent() { NewLine("EMC"); }
 
     void NewLine(std::string_view text);
-    // Ends what is open. False when something was lost on its way; nothing more is written afterwards.
+    // Ends what is open. False when something was lost on its way; nothing may be written afterwards.
     bool Finish();
 
 protected:
     [[nodiscard]] bool IsTextOpen() const { return m_isTextOpen; }
     [[nodiscard]] bool IsPathOpen() const { return m_isPathOpen; }
+    void LeaveText();
+    void WriteColor(const CColorValue& color, std::string_view pattern, std::string_view operation);
 
 private:
+    void Write(std::initializer_list<double> numbers, std::string_view operation);
+    void Write(std::string_view name, std::string_view operation);
+    void WriteNumber(double value);
+    void WriteText(std::string_view text);
+    void WriteMark(std::string_view tag, COperands properties, std::string_view plain, std::string_view full);
+    void WriteProperties(COperands properties);
+    void StartSubpath();
+    bool Paint(std::string_view operation);
+    [[nodiscard]] bool CanShowText() const { return m_isTextOpen || m_keepsTextObjects; }
+
     BSE::CPoint m_currentPoint;
+    bool m_keepsTextObjects = false;
     bool m_fillsEvenOdd = false;
     bool m_clipsEvenOdd = false;
     bool m_owesClose = false;

@@ -5,22 +5,150 @@
 #include "pdf/content/graphicsstate.h"
 #include "pdf/content/resources.h"
 
+#include <optional>
+#include <string>
 #include <string_view>
+#include <vector>
 
 namespace PDF {
 
-// Setters only note what is wanted. An operator that paints or shows text first writes what differs from the
-// state that the content written so far has established. Resources go by the caller's names, which must stand
-// in the resources already, or get new names there.
-class CContentGeneratorEx : public CContentGenerator {
+// Setters only note what is wanted. An operator that paints, shows text or saves the state first writes what
+// differs from the state that the content written so far has established.
+//
+// Resources go by the caller's names, which must stand in the resources already, or are objects that get a
+// name there.
+class CContentGeneratorEx : protected CContentGenerator {
 public:
     CContentGeneratorEx(IContentDocument& document, const CObjectPtr& resources, BSE::CByteStreamPtr output);
 
-    // For forms, which start from a state that isn't known here: only what the caller sets is written.
+    // For forms, which start from a state that isn't known here: what the caller doesn't set is never
+    // written, and what it sets always.
     void ResetStates();
+    using CContentGenerator::KeepTextObjects;
 
-    // The interface that the content copier drives belongs to its author; see the operations of
-    // CContentParser for what arrives.
+    void SaveGraphicsState();
+    void RestoreGraphicsState();
+    using CContentGenerator::ConcatMatrix;
+    void SetLineWidth(double width) { Set(&CState::lineWidth, width); }
+    void SetLineCap(int cap) { Set(&CState::lineCap, cap); }
+    void SetLineJoin(int join) { Set(&CState::lineJoin, join); }
+    void SetMiterLimit(double limit) { Set(&CState::miterLimit, limit < 1 ? 1 : limit); }
+    void SetDash(std::span<const double> array, double phase);
+    void SetRenderingIntent(std::string_view name) {
+        Set(&CState::renderingIntent, FindRenderingIntent(name));
+    }
+    void SetFlatness(double flatness) { Set(&CState::flatness, flatness); }
+    // Whatever the entries set isn't known afterwards.
+    void SetExtGState(std::string_view name, const CObjectPtr& entries);
+
+    // A new space brings its initial colour with it.
+    void SetStrokeColorSpace(std::string_view name) { SetColorSpace(m_current.stroke, name); }
+    void SetFillColorSpace(std::string_view name) { SetColorSpace(m_current.fill, name); }
+    void SetStrokeColor(const CColorValue& color, std::string_view pattern) {
+        SetColor(m_current.stroke, color, pattern);
+    }
+    void SetFillColor(const CColorValue& color, std::string_view pattern) {
+        SetColor(m_current.fill, color, pattern);
+    }
+
+    void MoveTo(double x, double y);
+    void Rectangle(double x, double y, double width, double height);
+    using CContentGenerator::Clip;
+    using CContentGenerator::ClosePath;
+    using CContentGenerator::CurveTo;
+    using CContentGenerator::EndPath;
+    using CContentGenerator::Fill;
+    using CContentGenerator::FillAndStroke;
+    using CContentGenerator::LineTo;
+    using CContentGenerator::SetClipRule;
+    using CContentGenerator::SetFillRule;
+    using CContentGenerator::Stroke;
+
+    void PaintShading(std::string_view name);
+    void DrawXObject(std::string_view name);
+    void DrawInlineImage(const CObjectPtr& dictionary, const BSE::CByteStreamPtr& data);
+
+    void BeginText();
+    using CContentGenerator::EndText;
+    void SetCharSpacing(double spacing) { Set(&CState::charSpacing, spacing); }
+    void SetWordSpacing(double spacing) { Set(&CState::wordSpacing, spacing); }
+    void SetHorizontalScaling(double fraction) { Set(&CState::horizontalScaling, fraction); }
+    void SetTextLeading(double leading) { Set(&CState::leading, leading); }
+    void SetTextRenderingMode(int mode) { Set(&CState::textRenderingMode, mode); }
+    void SetTextRise(double rise) { Set(&CState::textRise, rise); }
+    void SetFont(std::string_view name, double size);
+    void SetTextMatrix(const BSE::CTransformMatrix& matrix);
+    void MoveText(double x, double y);
+    void ShowString(std::string_view text);
+    void ShowTextArray(COperands elements);
+
+    using CContentGenerator::BeginMarkedContent;
+    using CContentGenerator::EndMarkedContent;
+    using CContentGenerator::Finish;
+    using CContentGenerator::MarkPoint;
+
+private:
+    // By their names in the resources. Without components and pattern it's the space's initial colour.
+    struct CPaintState {
+        std::string space;
+        CColorValue color;
+        std::string pattern;
+        friend bool operator==(const CPaintState&, const CPaintState&) = default;
+    };
+    struct CFontState {
+        std::string name;
+        double size = 0;
+        friend bool operator==(const CFontState&, const CFontState&) = default;
+    };
+    // An empty value is one that isn't known. It is never written.
+    struct CState {
+        std::optional<double> lineWidth = 1;
+        std::optional<int> lineCap = 0;
+        std::optional<int> lineJoin = 0;
+        std::optional<double> miterLimit = 10;
+        std::optional<CDash> dash = CDash();
+        std::optional<TRenderingIntent> renderingIntent = TRenderingIntent::RelativeColorimetric;
+        std::optional<double> flatness;
+        CPaintState stroke{"DeviceGray", {0}, {}};
+        CPaintState fill{"DeviceGray", {0}, {}};
+        std::optional<CFontState> font;
+        std::optional<double> charSpacing = 0;
+        std::optional<double> wordSpacing = 0;
+        std::optional<double> horizontalScaling = 1;
+        std::optional<double> leading = 0;
+        std::optional<int> textRenderingMode = 0;
+        std::optional<double> textRise = 0;
+    };
+    // Where the next text goes, seen from the written position.
+    struct CTextMove {
+        std::optional<BSE::CTransformMatrix> matrix; // the move begins there
+        BSE::CPoint distance;
+        bool isPending = false;
+    };
+
+    template <typename T, typename Value>
+    void Set(std::optional<T> CState::*member, const Value& value) {
+        m_current.*member = value;
+        m_isChanged = true;
+    }
+    void SetColorSpace(CPaintState& paint, std::string_view name);
+    void SetColor(CPaintState& paint, const CColorValue& color, std::string_view pattern);
+
+    void UpdateGraphicsState();
+    template <typename T, typename Operation>
+    void Update(std::optional<T> CState::*member, Operation write);
+    void UpdatePaint(CPaintState CState::*member, bool isStroke);
+    void UpdateLeading();
+    // True when the text goes to the start of the next line, and nothing was written for it.
+    [[nodiscard]] bool UpdateTextPosition();
+
+    IContentDocument& m_document;
+    CResources m_resources;
+    CState m_current;
+    CState m_written;
+    bool m_isChanged = false; // m_current, since it was written
+    std::vector<CState> m_savedStates;
+    CTextMove m_textMove;
 };
 
 } // namespace PDF

@@ -1,0 +1,119 @@
+// Writes the content of one document again in another.
+#pragma once
+
+#include "pdf/content/contentgeneratorex.h"
+#include "pdf/content/contentparser.h"
+#include "pdf/content/path.h"
+#include "pdf/core/traverser.h"
+
+#include <array>
+#include <memory>
+#include <string>
+#include <unordered_set>
+
+namespace PDF {
+
+// Every operator that means something comes out again, layers that are switched off included; what changes
+// nothing is left out. Resources keep their names, and the first one of a name stays. XObjects aren't copied,
+// only drawn: that is for the caller, or a derived class. So are the default colour spaces.
+//
+// For each stream: SetTarget, Parse, Finish.
+class CContentCopier : public CContentParser {
+public:
+    CContentCopier(IContentDocument& source, BSE::CByteStreamPtr content, const BSE::CRect& box, int rotation,
+                   IContentDocument& target, CObjectCopier& objects);
+
+    // Where the operators and their resources go. The dictionary must be there; the stream is written plain.
+    void SetTarget(const CObjectPtr& resources, BSE::CByteStreamPtr output);
+    // A form starts from the state of whoever draws it. Before SetTarget.
+    void SetForm() { m_isForm = true; }
+    // Drops identification and interpolation hints that PDF/A forbids in inline images.
+    void SetPDFA() { m_isPDFA = true; }
+    // False when something was lost on its way to the target.
+    [[nodiscard]] bool Finish() { return m_generator && m_generator->Finish(); }
+
+protected:
+    void SaveGraphicsState() override;
+    void RestoreGraphicsState() override;
+    void ConcatMatrix(const BSE::CTransformMatrix& matrix) override;
+    void SetLineWidth(double width) override;
+    void SetLineCap(int cap) override;
+    void SetLineJoin(int join) override;
+    void SetMiterLimit(double limit) override;
+    void SetDash(std::span<const double> array, double phase) override;
+    void SetRenderingIntent(std::string_view name) override;
+    void SetFlatness(double flatness) override;
+    void SetExtGState(std::string_view name) override;
+    void SetStrokeColorSpace(std::string_view name) override;
+    void SetFillColorSpace(std::string_view name) override;
+    void SetStrokeColor(const CColorValue& color, std::string_view pattern) override;
+    void SetFillColor(const CColorValue& color, std::string_view pattern) override;
+
+    void MoveTo(double x, double y) override { m_path.MoveTo(x, y); }
+    void LineTo(double x, double y) override { m_path.LineTo(x, y); }
+    void CurveTo(double x1, double y1, double x2, double y2, double x3, double y3) override {
+        m_path.CurveTo(x1, y1, x2, y2, x3, y3);
+    }
+    void Rectangle(double x, double y, double width, double height) override {
+        m_path.Rectangle(x, y, width, height);
+    }
+    void ClosePath() override { m_path.ClosePath(); }
+    void SetClipRule(bool evenOdd) override { m_generator->SetClipRule(evenOdd); }
+    void Clip() override { m_isClipPending = true; }
+    void SetFillRule(bool evenOdd) override { m_generator->SetFillRule(evenOdd); }
+    void Stroke() override;
+    void Fill() override;
+    void FillStroke() override;
+    void EndPath() override;
+
+    void PaintShading(std::string_view name) override;
+    void DrawInlineImage(const CObjectPtr& image) override;
+    void DoXObject(std::string_view name) override;
+
+    void BeginText() override;
+    void EndText() override;
+    void SetCharSpacing(double spacing) override;
+    void SetWordSpacing(double spacing) override;
+    void SetHorizontalScaling(double fraction) override;
+    void SetTextLeading(double leading) override;
+    void SetFont(std::string_view name, double size) override;
+    void SetTextRenderingMode(int mode) override;
+    void SetTextRise(double rise) override;
+    void MoveText(double x, double y) override;
+    void SetTextMatrix(const BSE::CTransformMatrix& matrix) override;
+    void ShowText(std::string_view text) override { m_generator->ShowString(text); }
+    void ShowTextArray(COperands elements) override { m_generator->ShowTextArray(elements); }
+
+    void BeginMarkedContent(std::string_view tag, COperands properties) override;
+    void MarkPoint(std::string_view tag, COperands properties) override;
+    void EndMarkedContent() override { m_generator->EndMarkedContent(); }
+
+    [[nodiscard]] CContentGeneratorEx& GetGenerator() { return *m_generator; }
+    [[nodiscard]] IContentDocument& GetTarget() const { return m_target; }
+    [[nodiscard]] CObjectCopier& GetObjectCopier() const { return m_objects; }
+
+private:
+    enum TCategory { ColorSpace, ExtGState, Font, Pattern, Properties, Shading, kCategoryCount };
+
+    void CopyResource(TCategory category, std::string_view name);
+    void CopyColorSpace(std::string_view name);
+    void CopyProperties(COperands properties);
+    void WritePath();
+
+    struct NameHash : std::hash<std::string_view> {
+        using is_transparent = void;
+    };
+    using Names = std::unordered_set<std::string, NameHash, std::equal_to<>>;
+
+    IContentDocument& m_target;
+    CObjectCopier& m_objects;
+    CObjectPtr m_resources;
+    std::array<Names, kCategoryCount> m_copied;
+    std::unique_ptr<CContentGeneratorEx> m_generator;
+    CPath m_path;
+    bool m_isClipPending = false;
+    bool m_isForm = false;
+    bool m_isPDFA = false;
+};
+
+} // namespace PDF

@@ -1,0 +1,388 @@
+#include "pdf/content/contentgenerator.h"
+
+#include "base/numbertext.h"
+
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+namespace PDF {
+namespace {
+
+constexpr std::size_t kNumberSize = BSE::kNumberTextSize;
+
+// Below this a number is the remains of a computation: no distance on a page comes near it.
+constexpr double kNothing = 1e-10;
+// From here on six digits leave fewer than two behind the point.
+constexpr double kLarge = 10000;
+constexpr double kLargest = 1e15;
+
+// Writes the number without its leading zero and returns the end.
+char* SpellNumber(double value, char* to) {
+    if (std::fabs(value) < kNothing || !std::isfinite(value)) {
+        *to = '0';
+        return to + 1;
+    }
+    const double size = std::fabs(value);
+    if (size < kLargest && value == std::trunc(value))
+        return std::to_chars(to, to + kNumberSize, static_cast<std::int64_t>(value)).ptr;
+    if (size >= kLarge && size < kLargest) {
+        const std::int64_t hundredths = std::llround(size * 100);
+        if (value < 0) *to++ = '-';
+        to = std::to_chars(to, to + kNumberSize, hundredths / 100).ptr;
+        if (const int rest = static_cast<int>(hundredths % 100)) {
+            *to++ = '.';
+            *to++ = static_cast<char>('0' + rest / 10);
+            if (rest % 10) *to++ = static_cast<char>('0' + rest % 10);
+        }
+        return to;
+    }
+    const std::size_t length = BSE::DoubleToText(value, to, kNumberSize).size();
+    char* digits = value < 0 ? to + 1 : to;
+    char* end = to + length;
+    if (digits[0] != '0' || end - digits < 2) return end;
+    std::memmove(digits, digits + 1, static_cast<std::size_t>(end - digits - 1));
+    return end - 1;
+}
+
+} // namespace
+
+void CContentGenerator::NewLine(std::string_view text) {
+    GetOutput().WriteString(text);
+    GetOutput().WriteByte('\n');
+}
+
+void CContentGenerator::Write(std::initializer_list<double> numbers, std::string_view operation) {
+    char line[6 * (kNumberSize + 1)];
+    char* end = line;
+    for (const double number : numbers) {
+        end = SpellNumber(number, end);
+        *end++ = ' ';
+    }
+    GetOutput().WriteString({line, static_cast<std::size_t>(end - line)});
+    NewLine(operation);
+}
+
+void CContentGenerator::Write(std::string_view name, std::string_view operation) {
+    if (name.empty()) return;
+    WriteName(name);
+    GetOutput().WriteByte(' ');
+    NewLine(operation);
+}
+
+void CContentGenerator::WriteNumber(double value) {
+    char text[kNumberSize];
+    const char* end = SpellNumber(value, text);
+    GetOutput().WriteString({text, static_cast<std::size_t>(end - text)});
+}
+
+// As bytes: escapes and hexadecimal digits cost more, before and after Flate.
+void CContentGenerator::WriteText(std::string_view text) {
+    BSE::CBufferedOutputStream& output = GetOutput();
+    output.WriteByte('(');
+    for (const char character : text) {
+        if (character == '(' || character == ')' || character == '\\') output.WriteByte('\\');
+        if (character == '\r')
+            output.WriteString("\\r");
+        else
+            output.WriteByte(static_cast<unsigned char>(character));
+    }
+    output.WriteByte(')');
+}
+
+void CContentGenerator::LeaveText() {
+    if (!m_keepsTextObjects) EndText();
+}
+
+void CContentGenerator::SaveGraphicsState() {
+    LeaveText();
+    NewLine("q");
+}
+
+void CContentGenerator::RestoreGraphicsState() {
+    EndPath();
+    LeaveText();
+    NewLine("Q");
+}
+
+void CContentGenerator::ConcatMatrix(const BSE::CTransformMatrix& matrix) {
+    if (matrix.IsIdentity()) return;
+    EndPath();
+    LeaveText();
+    Write({matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f}, "cm");
+}
+
+void CContentGenerator::SetDash(std::span<const double> array, double phase) {
+    GetOutput().WriteByte('[');
+    for (std::size_t i = 0; i < array.size(); ++i) {
+        if (i > 0) GetOutput().WriteByte(' ');
+        WriteNumber(array[i]);
+    }
+    GetOutput().WriteByte(']');
+    Write({phase}, "d");
+}
+
+void CContentGenerator::SetStrokeColorN(const CColorValue& color, std::string_view pattern) {
+    WriteColor(color, pattern, "SCN");
+}
+
+void CContentGenerator::SetFillColorN(const CColorValue& color, std::string_view pattern) {
+    WriteColor(color, pattern, "scn");
+}
+
+void CContentGenerator::WriteColor(const CColorValue& color, std::string_view pattern,
+                                   std::string_view operation) {
+    for (const double component : color.GetComponents()) {
+        WriteNumber(component);
+        GetOutput().WriteByte(' ');
+    }
+    if (pattern.empty())
+        NewLine(operation);
+    else
+        Write(pattern, operation);
+}
+
+void CContentGenerator::StartSubpath() {
+    LeaveText();
+    if (m_owesClose) NewLine("h");
+    m_owesClose = false;
+    m_isPathOpen = true;
+}
+
+void CContentGenerator::MoveTo(double x, double y) {
+    StartSubpath();
+    Write({x, y}, "m");
+    m_currentPoint = {x, y};
+}
+
+void CContentGenerator::Rectangle(double x, double y, double width, double height) {
+    StartSubpath();
+    Write({x, y, width, height}, "re");
+    m_currentPoint = {x, y};
+}
+
+bool CContentGenerator::LineTo(double x, double y) {
+    if (!m_isPathOpen) return false;
+    StartSubpath();
+    Write({x, y}, "l");
+    m_currentPoint = {x, y};
+    return true;
+}
+
+bool CContentGenerator::CurveTo(double x1, double y1, double x2, double y2, double x3, double y3) {
+    if (!m_isPathOpen) return false;
+    StartSubpath();
+    if (x1 == m_currentPoint.x && y1 == m_currentPoint.y)
+        Write({x2, y2, x3, y3}, "v");
+    else if (x2 == x3 && y2 == y3)
+        Write({x1, y1, x3, y3}, "y");
+    else
+        Write({x1, y1, x2, y2, x3, y3}, "c");
+    m_currentPoint = {x3, y3};
+    return true;
+}
+
+bool CContentGenerator::ClosePath() {
+    if (m_isPathOpen) m_owesClose = true;
+    // Where the next segment starts isn't worth remembering: no shortcut for it.
+    m_currentPoint.x = std::numeric_limits<double>::quiet_NaN();
+    return m_isPathOpen;
+}
+
+bool CContentGenerator::Clip() {
+    if (m_isPathOpen) m_owesClip = true;
+    return m_isPathOpen;
+}
+
+// Filling and clipping close a path by themselves.
+bool CContentGenerator::EndPath() {
+    return Paint("n");
+}
+
+bool CContentGenerator::Fill() {
+    return Paint(m_fillsEvenOdd ? "f*" : "f");
+}
+
+bool CContentGenerator::Stroke() {
+    return Paint(m_owesClose ? "s" : "S");
+}
+
+bool CContentGenerator::FillAndStroke() {
+    if (m_owesClose) return Paint(m_fillsEvenOdd ? "b*" : "b");
+    return Paint(m_fillsEvenOdd ? "B*" : "B");
+}
+
+bool CContentGenerator::Paint(std::string_view operation) {
+    if (!m_isPathOpen) return false;
+    if (m_owesClip) NewLine(m_clipsEvenOdd ? "W*" : "W");
+    NewLine(operation);
+    m_owesClose = false;
+    m_owesClip = false;
+    m_isPathOpen = false;
+    return true;
+}
+
+void CContentGenerator::PaintShading(std::string_view name) {
+    EndPath();
+    LeaveText();
+    Write(name, "sh");
+}
+
+void CContentGenerator::DrawXObject(std::string_view name) {
+    EndPath();
+    LeaveText();
+    Write(name, "Do");
+}
+
+void CContentGenerator::DrawInlineImage(const CObjectPtr& dictionary, const BSE::CByteStreamPtr& data) {
+    EndPath();
+    LeaveText();
+    NewLine("BI");
+    for (int p = dictionary->GetBegin(); p != dictionary->GetEnd(); p = dictionary->GetNext(p)) {
+        WriteName(dictionary->GetKey(p));
+        GetOutput().WriteByte(' ');
+        WriteObject(dictionary->GetValue(p));
+        WriteNewLine();
+    }
+    NewLine("ID");
+    if (data) {
+        data->Rewind();
+        GetOutput().CopyFrom(data.Get(), BSE::kToEnd);
+    }
+    NewLine("\nEI");
+}
+
+void CContentGenerator::BeginText() {
+    EndPath();
+    NewLine("BT");
+    m_isTextOpen = true;
+}
+
+void CContentGenerator::EndText() {
+    if (m_isTextOpen) NewLine("ET");
+    m_isTextOpen = false;
+}
+
+void CContentGenerator::SetFont(std::string_view name, double size) {
+    WriteName(name);
+    GetOutput().WriteByte(' ');
+    Write({size}, "Tf");
+}
+
+void CContentGenerator::SetTextMatrix(const BSE::CTransformMatrix& matrix) {
+    Write({matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f}, "Tm");
+}
+
+void CContentGenerator::ShowString(std::string_view text) {
+    if (!CanShowText()) return;
+    WriteText(text);
+    NewLine("Tj");
+}
+
+void CContentGenerator::ShowStringOnNextLine(std::string_view text) {
+    if (!CanShowText()) return;
+    WriteText(text);
+    NewLine("'");
+}
+
+void CContentGenerator::ShowTextArray(COperands elements) {
+    if (!CanShowText()) return;
+    GetOutput().WriteByte('[');
+    bool followsNumber = false;
+    for (const COperand& element : elements) {
+        if (element.type == TTokenType::String) {
+            WriteText(element.text);
+        } else if (element.real != 0) {
+            if (followsNumber) GetOutput().WriteByte(' ');
+            WriteNumber(element.real);
+        }
+        followsNumber = element.type != TTokenType::String && (followsNumber || element.real != 0);
+    }
+    NewLine("]TJ");
+}
+
+void CContentGenerator::BeginMarkedContent(std::string_view tag, COperands properties) {
+    WriteMark(tag, properties, "BMC", "BDC");
+}
+
+void CContentGenerator::MarkPoint(std::string_view tag, COperands properties) {
+    WriteMark(tag, properties, "MP", "DP");
+}
+
+void CContentGenerator::WriteMark(std::string_view tag, COperands properties, std::string_view plain,
+                                  std::string_view full) {
+    WriteName(tag);
+    if (properties.empty()) {
+        GetOutput().WriteByte(' ');
+        NewLine(plain);
+        return;
+    }
+    WriteProperties(properties);
+    NewLine(full);
+}
+
+// Tokens that begin or end with a delimiter need no space between them.
+void CContentGenerator::WriteProperties(COperands properties) {
+    BSE::CBufferedOutputStream& output = GetOutput();
+    bool needsSpace = true;
+    const auto writeWord = [&](std::string_view word) {
+        if (needsSpace) output.WriteByte(' ');
+        output.WriteString(word);
+        needsSpace = true;
+    };
+    const auto writeDelimiter = [&](std::string_view delimiter) {
+        output.WriteString(delimiter);
+        needsSpace = false;
+    };
+    for (const COperand& operand : properties) {
+        switch (operand.type) {
+        case TTokenType::Null:
+            writeWord("null");
+            break;
+        case TTokenType::False:
+            writeWord("false");
+            break;
+        case TTokenType::True:
+            writeWord("true");
+            break;
+        case TTokenType::Integer:
+            writeWord("");
+            WriteInteger(operand.integer);
+            break;
+        case TTokenType::Real:
+            writeWord("");
+            WriteNumber(operand.real);
+            break;
+        case TTokenType::Name:
+            WriteName(operand.text);
+            needsSpace = true;
+            break;
+        case TTokenType::String:
+            WriteText(operand.text);
+            needsSpace = false;
+            break;
+        case TTokenType::ArrayBegin:
+            writeDelimiter("[");
+            break;
+        case TTokenType::ArrayEnd:
+            writeDelimiter("]");
+            break;
+        case TTokenType::DictionaryBegin:
+            writeDelimiter("<<");
+            break;
+        default:
+            writeDelimiter(">>");
+            break;
+        }
+    }
+    if (needsSpace) output.WriteByte(' ');
+}
+
+bool CContentGenerator::Finish() {
+    EndPath();
+    EndText();
+    return GetOutput().Finish();
+}
+
+} // namespace PDF
