@@ -52,4 +52,30 @@ using CMemory = BSE::CObjectPtr<BSE::CMemoryStream>;
            "/Root 1 0 R>>\nstartxref\n" + start + "\n%%EOF\n";
 }
 
+// A cross-reference stream whose rows are written out plainly.
+[[nodiscard]] inline std::string SpellXRefStream(std::uint32_t number, std::string_view entries,
+                                                 const std::string& rows) {
+    return std::to_string(number) + " 0 obj\n<</Type/XRef/W[1 2 1]" + std::string(entries) + "/Length " +
+           std::to_string(rows.size()) + ">>\nstream\n" + rows + "\nendstream\nendobj\n";
+}
+
+[[nodiscard]] inline std::string SpellRow(int type, std::size_t second, int third) {
+    return {static_cast<char>(type), static_cast<char>(second >> 8), static_cast<char>(second),
+            static_cast<char>(third)};
+}
+
+// Catalog and a string in an object stream, found through a cross-reference stream.
+[[nodiscard]] inline std::string SpellCompressedFile() {
+    std::string text = "%PDF-1.5\n";
+    const std::size_t objects = text.size();
+    const std::string data = "1 0 2 33 <</Type/Catalog/Pages 2 0 R>>     (compressed)";
+    text += "3 0 obj\n<</Type/ObjStm/N 2/First 9/Length " + std::to_string(data.size()) + ">>\nstream\n" +
+            data + "\nendstream\nendobj\n";
+    const std::size_t section = text.size();
+    text += SpellXRefStream(4, "/Size 5/Root 1 0 R",
+                            SpellRow(0, 0, 0) + SpellRow(2, 3, 0) + SpellRow(2, 3, 1) +
+                                SpellRow(1, objects, 0) + SpellRow(1, section, 0));
+    return text + "startxref\n" + std::to_string(section) + "\n%%EOF\n";
+}
+
 } // namespace PDF

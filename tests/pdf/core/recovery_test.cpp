@@ -1,0 +1,185 @@
+#include "base/errorcodes.h"
+#include "tests/pdf/core/memoryfile.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+using namespace PDF;
+
+namespace {
+
+std::string Replace(std::string text, std::string_view from, std::string_view to, bool last = false) {
+    const std::size_t position = last ? text.rfind(from) : text.find(from);
+    EXPECT_NE(position, std::string::npos) << from;
+    return text.replace(position, from.size(), to);
+}
+
+// Appends an update that gives object 2 another value and deletes object 3.
+std::string Update(std::string text, std::string_view value) {
+    const std::string previous =
+        text.substr(text.rfind("startxref") + 10, text.rfind("%%EOF") - text.rfind("startxref") - 11);
+    const auto digits = [](std::size_t position) {
+        const std::string number = std::to_string(position);
+        return std::string(10 - number.size(), '0') + number;
+    };
+    const std::size_t object = text.size();
+    text += "2 0 obj\n" + std::string(value) + "\nendobj\n";
+    const std::size_t section = text.size();
+    text += "xref\n0 1\n0000000003 65535 f \n2 2\n" + digits(object) + " 00000 n \n0000000000 00001 f \n";
+    return text + "trailer\n<</Size 4/Root 1 0 R/Prev " + previous + ">>\nstartxref\n" +
+           std::to_string(section) + "\n%%EOF\n";
+}
+
+const std::string kFile = SpellFile({"<</Type/Catalog/Pages 2 0 R/Deleted 3 0 R>>", "(old)", "(deleted)"});
+
+std::string ReadObject(const std::string& text, std::uint32_t number) {
+    CFile file;
+    if (!file.Open(MakeMemory(text))) return "(not opened)";
+    return std::string(file.GetObject(number).GetString().GetBytes());
+}
+
+class CRecorder final : public BSE::CErrorHandler {
+public:
+    CRecorder() { SetReportLevel(BSE::ReportLevel::Warnings); }
+    std::vector<std::uint32_t> codes;
+    [[nodiscard]] bool Has(std::uint32_t code) const { return std::ranges::find(codes, code) != codes.end(); }
+
+private:
+    void Handle(BSE::CErrorPtr error) override { codes.push_back(error->GetCode()); }
+};
+
+} // namespace
+
+TEST(DamagedFiles, NeverFallBackToAnOlderRevision) {
+    const std::string updated = Update(kFile, "(new)");
+    const std::size_t section = updated.rfind("xref\n0 1");
+    const struct {
+        const char* what;
+        std::string text;
+    } cases[] = {
+        {"intact", updated},
+        {"end-of-file marker", Replace(updated, "%%EOF", "%#EOF", true)},
+        {"startxref", Replace(updated, "startxref", "startxrex", true)},
+        {"position of the section", Replace(updated, "startxref\n", "startxref\n9", true)},
+        {"section", Replace(updated, "xref\n0 1", "xrxf\n0 1", true)},
+        {"row", Replace(updated, " 00000 n \n0000000000 00001", " 0x000 n \n0000000000 00001")},
+        {"trailer", Replace(updated, "trailer", "trbiler", true)},
+        {"cut before the section", updated.substr(0, section)},
+        {"cut in the trailer", updated.substr(0, updated.rfind("/Root"))},
+        {"two updates, the last one damaged",
+         Replace(Update(Update(kFile, "(x)"), "(new)"), "%%EOF", "", true)},
+    };
+    for (const auto& c : cases) EXPECT_EQ(ReadObject(c.text, 2), "new") << c.what;
+}
+
+TEST(DamagedFiles, KeepWhatWasDeletedAway) {
+    CFile file;
+    ASSERT_TRUE(file.Open(MakeMemory(Update(kFile, "(new)"))));
+    EXPECT_FALSE(file.GetInputObject(3));
+    EXPECT_FALSE(file.GetRoot()["Deleted"]);
+}
+
+TEST(DamagedFiles, FindObjectsWhereverTheyStand) {
+    const std::string stream = "<</Length 50>>\nstream\n2 0 obj\n(in a stream)\nendobj\nendstream";
+    const std::string embedded = SpellFile({"(x)", "(embedded)", "<</Length 3>>\nstream\nabc\nendstream"});
+    const std::string attachment =
+        "<</Length " + std::to_string(embedded.size()) + ">>\nstream\n" + embedded + "\nendstream";
+    const auto spell = [](const std::string& third) {
+        return SpellFile({"<</Type/Catalog/Pages 2 0 R>>", "(old)", third});
+    };
+    const struct {
+        const char* what;
+        std::string text;
+    } cases[] = {
+        {"bytes before the header", "\x1B%junk\n" + kFile},
+        {"position into a number", Replace(kFile, "startxref\n", "startxref\n1")},
+        {"no table", Replace(kFile, "xref\n0 4", "\n")},
+        {"rows under the wrong numbers", Replace(kFile, "xref\n0 4", "xref\n1 4")},
+        {"no trailer", kFile.substr(0, kFile.find("trailer"))},
+        {"two spaces in a row", Replace(kFile, " 00000 n", "  00000 n")},
+        {"objects in streams", Replace(spell(stream), "startxref", "")},
+        {"an attached file", Replace(spell(attachment), "startxref", "", true)},
+    };
+    for (const auto& c : cases) EXPECT_EQ(ReadObject(c.text, 2), "old") << c.what;
+}
+
+TEST(DamagedFiles, ReportOneWrongRow) {
+    CRecorder errors;
+    CFile file(&errors);
+    ASSERT_TRUE(file.Open(MakeMemory(Replace(kFile, "00000000", "00000001", true))));
+    for (std::uint32_t number = 1; number < 4; ++number) EXPECT_TRUE(file.GetObject(number)) << number;
+    EXPECT_EQ(file.GetObject(3).GetString().GetBytes(), "deleted");
+    EXPECT_TRUE(errors.Has(PDF_W_XREFOFF));
+}
+
+TEST(DamagedFiles, GiveUpTheirCompressedObjects) {
+    const std::string text = SpellCompressedFile();
+    const struct {
+        const char* what;
+        std::string text;
+    } cases[] = {
+        {"intact", text},
+        {"startxref", Replace(text, "startxref", "startxxxx")},
+        {"cross-reference stream", Replace(text, "4 0 obj", "4 0 oxj")},
+        {"cut", text.substr(0, text.find("4 0 obj"))},
+        {"index", Replace(text, "/N 2", "/N 9")},
+    };
+    for (const auto& c : cases) EXPECT_EQ(ReadObject(c.text, 2), "compressed") << c.what;
+}
+
+// ISO 32000-1, 7.5.8.4: readers that know cross-reference streams find what the table hides from others.
+TEST(HybridFiles, ShowTheirHiddenObjects) {
+    std::string text = "%PDF-1.5\n1 0 obj\n<</Type/Catalog/Pages 2 0 R>>\nendobj\n";
+    const std::size_t objects = text.size();
+    text += "3 0 obj\n<</Type/ObjStm/N 1/First 4/Length 12>>\nstream\n2 0 (hidden)\nendstream\nendobj\n";
+    const std::size_t hidden = text.size();
+    text += SpellXRefStream(4, "/Size 5/Index[2 1]", SpellRow(2, 3, 0));
+    const std::size_t section = text.size();
+    text += "xref\n0 2\n0000000002 65535 f \n0000000009 00000 n \n2 2\n0000000000 00000 f \n00000000" +
+            std::to_string(objects) + " 00000 n \ntrailer\n<</Size 5/Root 1 0 R/XRefStm " +
+            std::to_string(hidden) + ">>\nstartxref\n" + std::to_string(section) + "\n%%EOF\n";
+    EXPECT_EQ(ReadObject(text, 2), "hidden");
+}
+
+TEST(HostileFiles, EndInTime) {
+    const std::string compressed = SpellCompressedFile();
+    const std::size_t section = kFile.rfind("xref\n0 4");
+    const std::string cases[] = {
+        Replace(kFile, "/Root", "/Prev " + std::to_string(section) + "/Root"),
+        Replace(kFile, "xref\n0 4", "xref\n0 2000000000"),
+        Replace(compressed, "/Size 5", "/Size 5/Index[0 2000000000 0 2000000000]"),
+        Replace(compressed, "/W[1 2 1]", "/W[1 2 1000000000]"),
+        Replace(compressed, "/First 9", "/First 4000000000000000000/N 2000000000"),
+        Replace(compressed, "/Length", "/Length 3 0 R/X"),
+        Replace(kFile, "2 0 obj", "2000000000 0 obj"),
+    };
+    for (const std::string& text : cases) {
+        CFile file;
+        if (!file.Open(MakeMemory(text))) continue;
+        EXPECT_LE(file.GetObjectCount(), 10'000'000u);
+        EXPECT_TRUE(file.GetRoot().IsDictionary());
+    }
+}
+
+TEST(UnreadableFiles, AreRefusedWithTheirCode) {
+    const struct {
+        std::string text;
+        std::uint32_t code;
+    } cases[] = {
+        {"", PDF_E_HEADER},
+        {Replace(kFile, "%PDF-1.7", "%PDF-1.x"), PDF_E_HEADER},
+        {"%PDF-1.4\n1 0 obj\n(x)\nendobj\n", PDF_E_TRAILER},
+        {"%PDF-1.4\n1 0 obj\n(x)\nendobj\ntrailer<</Root 7 0 R>>", PDF_E_ROOT},
+        // Without the trailer nobody knows which key it was.
+        {"%PDF-1.4\n1 0 obj\n<</Type/Catalog/Pages 3 0 R>>\nendobj\n"
+         "2 0 obj\n<</Filter/Standard/V 1/R 2/O(o)/U(u)>>\nendobj\n",
+         PDF_E_TRAILER},
+    };
+    for (const auto& c : cases) {
+        CRecorder errors;
+        CFile file(&errors);
+        EXPECT_FALSE(file.Open(MakeMemory(c.text))) << c.text;
+        EXPECT_EQ(errors.GetLastCode(), c.code) << c.text;
+    }
+}
