@@ -12,6 +12,8 @@ public:
     virtual ~IContentDocument() = default;
 
     [[nodiscard]] virtual CFile& GetFile() = 0;
+    // With its claim of PDF/A conformance.
+    [[nodiscard]] virtual const CVersion& GetVersion() = 0;
     [[nodiscard]] virtual CFontCache& GetFonts() = 0;
     [[nodiscard]] virtual CColorSpaceCache& GetColorSpaces() = 0;
     // Of an optional-content group or membership dictionary.

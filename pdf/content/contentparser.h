@@ -154,7 +154,13 @@ protected:
     void ReportValue(std::uint32_t code, double value);
 
 private:
-    struct CFormChain;
+    // The forms within which a parser works, and what all of them together may still read.
+    struct CFormChain {
+        const CObject* form;
+        const CFormChain* outer;
+        std::size_t& dataLeft;
+        int depth;
+    };
 
     [[nodiscard]] bool ReadData();
     [[nodiscard]] const COperator* ReadOperator();

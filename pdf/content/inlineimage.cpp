@@ -46,7 +46,8 @@ bool IsWhiteSpace(unsigned char byte) {
     return byte == ' ' || byte == '\n' || byte == '\r' || byte == '\t' || byte == '\f' || byte == 0;
 }
 
-// Without a known length, and asked for one byte at a time, a decoder takes nothing from it that isn't its own.
+// Without a known length, and asked for one byte at a time, a decoder takes nothing from it that isn't its
+// own.
 class CDataWithoutEnd final : public BSE::CDelegateFilter {
 public:
     using CDelegateFilter::CDelegateFilter;

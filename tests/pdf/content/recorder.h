@@ -17,6 +17,7 @@
 class CTestDocument final : public PDF::IContentDocument {
 public:
     [[nodiscard]] PDF::CFile& GetFile() override { return m_file; }
+    [[nodiscard]] const PDF::CVersion& GetVersion() override { return version; }
     [[nodiscard]] PDF::CFontCache& GetFonts() override { return m_fonts; }
     [[nodiscard]] PDF::CColorSpaceCache& GetColorSpaces() override { return m_colorSpaces; }
     [[nodiscard]] bool IsOCVisible(const PDF::CObjectPtr& membership) override {
@@ -25,6 +26,7 @@ public:
     [[nodiscard]] std::uint32_t TakeResourceNumber() override { return m_resourceNumber++; }
 
     std::vector<std::uint32_t> codes;
+    PDF::CVersion version;
 
 private:
     class CHandler final : public BSE::CErrorHandler {
