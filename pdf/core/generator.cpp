@@ -167,10 +167,11 @@ void CGenerator::WriteStored(const CObjectPtr& object) {
     WriteInteger(indirect.GetGenNumber());
     m_output->WriteString(" obj\n");
 
-    const CObjectPtr value = indirect.GetValueObject();
+    CObjectPtr value = indirect.GetValueObject();
     CObjectPtr stream = indirect.GetStreamObject();
     CObjectPtr length;
-    if (stream && value) {
+    if (stream) {
+        if (!value) value = Make<CDictionaryObject>();
         stream = WriteStream(indirect, value, stream, length);
     } else {
         WriteObject(value, GetOwner(indirect, value));

@@ -11,7 +11,7 @@ namespace PDF {
 namespace {
 
 // Levels of containers and references together; a single value adds at most what the parser allows.
-constexpr int kDeepest = 1000;
+constexpr int kDeepest = 500;
 
 } // namespace
 
