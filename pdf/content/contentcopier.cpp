@@ -163,7 +163,7 @@ void CContentCopier::PaintShading(std::string_view name) {
 void CContentCopier::DrawInlineImage(const CObjectPtr& image) {
     const CObjectPtr dictionary = image.GetValueObject();
     if (const CObjectPtr space = dictionary["CS"]; space.IsName()) CopyColorSpace(space.GetName());
-    if (m_isPDFA) dictionary->DeleteEntry("I");
+    if (m_target.GetVersion().IsPDFA()) dictionary->DeleteEntry("I"); // no interpolation there
     m_generator->DrawInlineImage(dictionary, image.GetStreamObject()->GetStream());
 }
 

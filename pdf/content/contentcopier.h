@@ -27,8 +27,6 @@ public:
     void SetTarget(const CObjectPtr& resources, BSE::CByteStreamPtr output);
     // A form starts from the state of whoever draws it. Before SetTarget.
     void SetForm() { m_isForm = true; }
-    // Drops identification and interpolation hints that PDF/A forbids in inline images.
-    void SetPDFA() { m_isPDFA = true; }
     // False when something was lost on its way to the target.
     [[nodiscard]] bool Finish() { return m_generator && m_generator->Finish(); }
 
@@ -113,7 +111,6 @@ private:
     CPath m_path;
     bool m_isClipPending = false;
     bool m_isForm = false;
-    bool m_isPDFA = false;
 };
 
 } // namespace PDF

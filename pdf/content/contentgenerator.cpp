@@ -18,7 +18,15 @@ constexpr double kNothing = 1e-10;
 constexpr double kLarge = 10000;
 constexpr double kLargest = 1e15;
 
-// Writes the number without its leading zero and returns the end.
+// The zero in front of the point.
+char* DropZero(char* number, char* end) {
+    char* digits = *number == '-' ? number + 1 : number;
+    if (digits[0] != '0' || end - digits < 2) return end;
+    std::memmove(digits, digits + 1, static_cast<std::size_t>(end - digits - 1));
+    return end - 1;
+}
+
+// Returns the end of the number.
 char* SpellNumber(double value, char* to) {
     if (std::fabs(value) < kNothing || !std::isfinite(value)) {
         *to = '0';
@@ -38,37 +46,67 @@ char* SpellNumber(double value, char* to) {
         }
         return to;
     }
-    const std::size_t length = BSE::DoubleToText(value, to, kNumberSize).size();
-    char* digits = value < 0 ? to + 1 : to;
-    char* end = to + length;
-    if (digits[0] != '0' || end - digits < 2) return end;
-    std::memmove(digits, digits + 1, static_cast<std::size_t>(end - digits - 1));
-    return end - 1;
+    return DropZero(to, to + BSE::DoubleToText(value, to, kNumberSize).size());
+}
+
+// Matrices multiply the errors of their numbers: by each other, and by whatever they are applied to.
+char* SpellExactly(double value, char* to) {
+    constexpr int digits = 8;
+    const double size = std::fabs(value);
+    if (size < kNothing || size >= kLargest || value == std::trunc(value)) return SpellNumber(value, to);
+    const int exponent = static_cast<int>(std::floor(std::log10(size)));
+    const int decimals = std::max(digits - 1 - exponent, 2);
+    char* end = std::to_chars(to, to + kNumberSize, value, std::chars_format::fixed, decimals).ptr;
+    while (end[-1] == '0') --end;
+    if (end[-1] == '.') --end;
+    return DropZero(to, end);
+}
+
+constexpr std::size_t kLineSize = 6 * (kNumberSize + 1);
+
+std::string_view SpellAll(std::initializer_list<double> numbers, char* (*spell)(double, char*),
+                          char (&line)[kLineSize]) {
+    char* end = line;
+    for (const double number : numbers) {
+        end = spell(number, end);
+        *end++ = ' ';
+    }
+    return {line, static_cast<std::size_t>(end - line)};
 }
 
 } // namespace
 
-void CContentGenerator::NewLine(std::string_view text) {
-    GetOutput().WriteString(text);
-    GetOutput().WriteByte('\n');
+// The same separator behind operators as behind operands: two kinds take more room after Flate.
+void CContentGenerator::WriteOperator(std::string_view operation) {
+    GetOutput().WriteString(operation);
+    GetOutput().WriteByte(' ');
 }
 
 void CContentGenerator::Write(std::initializer_list<double> numbers, std::string_view operation) {
-    char line[6 * (kNumberSize + 1)];
-    char* end = line;
-    for (const double number : numbers) {
-        end = SpellNumber(number, end);
-        *end++ = ' ';
-    }
-    GetOutput().WriteString({line, static_cast<std::size_t>(end - line)});
-    NewLine(operation);
+    char line[kLineSize];
+    GetOutput().WriteString(SpellAll(numbers, SpellNumber, line));
+    WriteOperator(operation);
+}
+
+void CContentGenerator::WriteMatrix(const BSE::CTransformMatrix& matrix, std::string_view operation) {
+    char line[kLineSize];
+    GetOutput().WriteString(
+        SpellAll({matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f}, SpellExactly, line));
+    WriteOperator(operation);
 }
 
 void CContentGenerator::Write(std::string_view name, std::string_view operation) {
     if (name.empty()) return;
     WriteName(name);
     GetOutput().WriteByte(' ');
-    NewLine(operation);
+    WriteOperator(operation);
+}
+
+double CContentGenerator::ReadBack(double value) {
+    char text[kNumberSize];
+    double number = 0;
+    std::from_chars(text, SpellNumber(value, text), number);
+    return number;
 }
 
 void CContentGenerator::WriteNumber(double value) {
@@ -97,20 +135,20 @@ void CContentGenerator::LeaveText() {
 
 void CContentGenerator::SaveGraphicsState() {
     LeaveText();
-    NewLine("q");
+    WriteOperator("q");
 }
 
 void CContentGenerator::RestoreGraphicsState() {
     EndPath();
     LeaveText();
-    NewLine("Q");
+    WriteOperator("Q");
 }
 
 void CContentGenerator::ConcatMatrix(const BSE::CTransformMatrix& matrix) {
     if (matrix.IsIdentity()) return;
     EndPath();
     LeaveText();
-    Write({matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f}, "cm");
+    WriteMatrix(matrix, "cm");
 }
 
 void CContentGenerator::SetDash(std::span<const double> array, double phase) {
@@ -138,14 +176,14 @@ void CContentGenerator::WriteColor(const CColorValue& color, std::string_view pa
         GetOutput().WriteByte(' ');
     }
     if (pattern.empty())
-        NewLine(operation);
+        WriteOperator(operation);
     else
         Write(pattern, operation);
 }
 
 void CContentGenerator::StartSubpath() {
     LeaveText();
-    if (m_owesClose) NewLine("h");
+    if (m_owesClose) WriteOperator("h");
     m_owesClose = false;
     m_isPathOpen = true;
 }
@@ -215,8 +253,8 @@ bool CContentGenerator::FillAndStroke() {
 
 bool CContentGenerator::Paint(std::string_view operation) {
     if (!m_isPathOpen) return false;
-    if (m_owesClip) NewLine(m_clipsEvenOdd ? "W*" : "W");
-    NewLine(operation);
+    if (m_owesClip) WriteOperator(m_clipsEvenOdd ? "W*" : "W");
+    WriteOperator(operation);
     m_owesClose = false;
     m_owesClip = false;
     m_isPathOpen = false;
@@ -238,29 +276,29 @@ void CContentGenerator::DrawXObject(std::string_view name) {
 void CContentGenerator::DrawInlineImage(const CObjectPtr& dictionary, const BSE::CByteStreamPtr& data) {
     EndPath();
     LeaveText();
-    NewLine("BI");
+    WriteOperator("BI");
     for (int p = dictionary->GetBegin(); p != dictionary->GetEnd(); p = dictionary->GetNext(p)) {
         WriteName(dictionary->GetKey(p));
         GetOutput().WriteByte(' ');
         WriteObject(dictionary->GetValue(p));
         WriteNewLine();
     }
-    NewLine("ID");
+    WriteOperator("ID");
     if (data) {
         data->Rewind();
         GetOutput().CopyFrom(data.Get(), BSE::kToEnd);
     }
-    NewLine("\nEI");
+    WriteOperator("\nEI");
 }
 
 void CContentGenerator::BeginText() {
     EndPath();
-    NewLine("BT");
+    WriteOperator("BT");
     m_isTextOpen = true;
 }
 
 void CContentGenerator::EndText() {
-    if (m_isTextOpen) NewLine("ET");
+    if (m_isTextOpen) WriteOperator("ET");
     m_isTextOpen = false;
 }
 
@@ -271,19 +309,19 @@ void CContentGenerator::SetFont(std::string_view name, double size) {
 }
 
 void CContentGenerator::SetTextMatrix(const BSE::CTransformMatrix& matrix) {
-    Write({matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f}, "Tm");
+    WriteMatrix(matrix, "Tm");
 }
 
 void CContentGenerator::ShowString(std::string_view text) {
     if (!CanShowText()) return;
     WriteText(text);
-    NewLine("Tj");
+    WriteOperator("Tj");
 }
 
 void CContentGenerator::ShowStringOnNextLine(std::string_view text) {
     if (!CanShowText()) return;
     WriteText(text);
-    NewLine("'");
+    WriteOperator("'");
 }
 
 void CContentGenerator::ShowTextArray(COperands elements) {
@@ -299,7 +337,7 @@ void CContentGenerator::ShowTextArray(COperands elements) {
         }
         followsNumber = element.type != TTokenType::String && (followsNumber || element.real != 0);
     }
-    NewLine("]TJ");
+    WriteOperator("]TJ");
 }
 
 void CContentGenerator::BeginMarkedContent(std::string_view tag, COperands properties) {
@@ -315,11 +353,11 @@ void CContentGenerator::WriteMark(std::string_view tag, COperands properties, st
     WriteName(tag);
     if (properties.empty()) {
         GetOutput().WriteByte(' ');
-        NewLine(plain);
+        WriteOperator(plain);
         return;
     }
     WriteProperties(properties);
-    NewLine(full);
+    WriteOperator(full);
 }
 
 // Tokens that begin or end with a delimiter need no space between them.

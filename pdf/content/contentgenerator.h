@@ -75,7 +75,7 @@ public:
     void MoveText(double x, double y) { Write({x, y}, "Td"); }
     // With TD the distance down becomes the leading; T* goes down by it.
     void MoveTextSettingLeading(double x, double y) { Write({x, y}, "TD"); }
-    void MoveToNextLine() { NewLine("T*"); }
+    void MoveToNextLine() { WriteOperator("T*"); }
     // Both write nothing outside a text object.
     void ShowString(std::string_view text);
     void ShowStringOnNextLine(std::string_view text);
@@ -83,21 +83,26 @@ public:
 
     void BeginMarkedContent(std::string_view tag, COperands properties);
     void MarkPoint(std::string_view tag, COperands properties);
-    void EndMarkedContent() { NewLine("EMC"); }
+    void EndMarkedContent() { WriteOperator("EMC"); }
 
-    void NewLine(std::string_view text);
     // Ends what is open. False when something was lost on its way; nothing may be written afterwards.
     bool Finish();
 
 protected:
     [[nodiscard]] bool IsTextOpen() const { return m_isTextOpen; }
     [[nodiscard]] bool IsPathOpen() const { return m_isPathOpen; }
+    [[nodiscard]] bool KeepsTextObjects() const { return m_keepsTextObjects; }
     void LeaveText();
     void WriteColor(const CColorValue& color, std::string_view pattern, std::string_view operation);
 
+    // What a reader gets for the number.
+    [[nodiscard]] static double ReadBack(double value);
+
 private:
+    void WriteOperator(std::string_view operation);
     void Write(std::initializer_list<double> numbers, std::string_view operation);
     void Write(std::string_view name, std::string_view operation);
+    void WriteMatrix(const BSE::CTransformMatrix& matrix, std::string_view operation);
     void WriteNumber(double value);
     void WriteText(std::string_view text);
     void WriteMark(std::string_view tag, COperands properties, std::string_view plain, std::string_view full);

@@ -1,5 +1,10 @@
 #include "pdf/content/contentgeneratorex.h"
 
+#include "base/trace.h"
+#include "pdf/content/codepage.h"
+
+#include <cmath>
+#include <numbers>
 #include <utility>
 
 namespace PDF {
@@ -36,21 +41,24 @@ void CContentGeneratorEx::ResetStates() {
     unknown.leading.reset();
     unknown.textRenderingMode.reset();
     unknown.textRise.reset();
+    unknown.rare.reset();
     m_current = m_written = unknown;
 }
 
 // What was set before q is written before it, so that it needn't be written again after each Q.
 void CContentGeneratorEx::SaveGraphicsState() {
     UpdateGraphicsState();
-    UpdateLeading();
-    m_savedStates.push_back(m_written);
+    m_savedStates.push_back({m_written, m_current.leading});
+    m_line.written.reset(); // whether q and Q keep the place of the text is up to the reader
     CContentGenerator::SaveGraphicsState();
 }
 
 void CContentGeneratorEx::RestoreGraphicsState() {
     CContentGenerator::RestoreGraphicsState();
+    m_line.written.reset();
     if (m_savedStates.empty()) return;
-    m_current = m_written = std::move(m_savedStates.back());
+    m_current = m_written = std::move(m_savedStates.back().written);
+    m_current.leading = m_savedStates.back().leading;
     m_savedStates.pop_back();
     m_isChanged = false;
 }
@@ -72,6 +80,34 @@ void CContentGeneratorEx::SetExtGState(std::string_view name, const CObjectPtr& 
     forget("RI", &CState::renderingIntent);
     forget("FL", &CState::flatness);
     forget("Font", &CState::font);
+}
+
+void CContentGeneratorEx::SetGraphicsStateParameter(std::string_view key, const CObjectPtr& value) {
+    if (key == "LW") return SetLineWidth(value.GetReal());
+    if (key == "LC") return SetLineCap(value.GetInteger());
+    if (key == "LJ") return SetLineJoin(value.GetInteger());
+    if (key == "ML") return SetMiterLimit(value.GetReal());
+    if (key == "FL") return SetFlatness(value.GetReal());
+    if (key == "RI") return SetRenderingIntent(value.GetName());
+    if (key == "D") {
+        std::vector<double> array;
+        for (int i = 0; i < value[0].GetSize(); ++i) array.push_back(value[0][i].GetReal());
+        return SetDash(array, value[1].GetReal());
+    }
+    if (key == "Font") {
+        BSE::Trace(BSE::TraceSeverity::Detail, "CContentGeneratorEx::SetGraphicsStateParameter",
+                   "The entry 'Font' (%s) is not implemented", value[0]["BaseFont"].GetName());
+        return SetFontSize(value[1].GetReal());
+    }
+    const auto rare = std::make_shared<CRareState>(m_current.rare ? *m_current.rare : CRareState());
+    rare->Apply(key, value);
+    m_current.rare = rare;
+    m_isChanged = true;
+}
+
+std::string CContentGeneratorEx::AddColorSpace(const CColorSpace& space) {
+    if (!space.GetObject()) return std::string(space.GetFamilyName());
+    return m_resources.AddColorSpace(&m_document, space.GetObject());
 }
 
 void CContentGeneratorEx::SetColorSpace(CPaintState& paint, std::string_view name) {
@@ -100,6 +136,16 @@ void CContentGeneratorEx::Rectangle(double x, double y, double width, double hei
     CContentGenerator::Rectangle(x, y, width, height);
 }
 
+// Four curves that leave the circle by less than 0.03 % of its radius.
+void CContentGeneratorEx::Circle(double x, double y, double r) {
+    const double k = 4.0 / 3 * (std::numbers::sqrt2 - 1) * r;
+    MoveTo(x + r, y);
+    CurveTo(x + r, y + k, x + k, y + r, x, y + r);
+    CurveTo(x - k, y + r, x - r, y + k, x - r, y);
+    CurveTo(x - r, y - k, x - k, y - r, x, y - r);
+    CurveTo(x + k, y - r, x + r, y - k, x + r, y);
+}
+
 void CContentGeneratorEx::PaintShading(std::string_view name) {
     UpdateGraphicsState();
     CContentGenerator::PaintShading(name);
@@ -119,25 +165,57 @@ void CContentGeneratorEx::DrawInlineImage(const CObjectPtr& dictionary, const BS
 
 void CContentGeneratorEx::BeginText() {
     CContentGenerator::BeginText();
-    m_textMove = {};
+    m_line = {};
 }
 
 void CContentGeneratorEx::SetFont(std::string_view name, double size) {
-    Set(&CState::font, CFontState{std::string(name), size});
+    Set(&CState::font, CFontState{std::string(name), size, nullptr});
+}
+
+void CContentGeneratorEx::SetFont(ITextFont& font, double size) {
+    Set(&CState::font, CFontState{m_resources.AddFont(&m_document, font.GetObject()), size, &font});
+}
+
+void CContentGeneratorEx::SetFontSize(double size) {
+    if (!m_current.font) return;
+    m_current.font->size = size;
+    m_isChanged = true;
 }
 
 void CContentGeneratorEx::SetTextMatrix(const BSE::CTransformMatrix& matrix) {
-    m_textMove = {matrix, {}, true};
+    m_line.matrix = matrix;
+    m_line.isMoved = m_line.isMatrixSet = true;
+    m_line.shown = {};
 }
 
 void CContentGeneratorEx::MoveText(double x, double y) {
-    m_textMove.distance.x += x;
-    m_textMove.distance.y += y;
-    m_textMove.isPending = true;
+    m_line.matrix.Translate(x, y);
+    m_line.distance.x += x;
+    m_line.distance.y += y;
+    m_line.isMoved = true;
+    m_line.shown = {};
+}
+
+void CContentGeneratorEx::SetTextPosition(double x, double y) {
+    BSE::CTransformMatrix matrix = m_line.matrix;
+    matrix.e = x;
+    matrix.f = y;
+    SetTextMatrix(matrix);
+}
+
+// Goes on where the text was when something that can't stand in a text object ended it.
+void CContentGeneratorEx::StartText() {
+    UpdateGraphicsState();
+    if (IsTextOpen() || KeepsTextObjects()) return;
+    CContentGenerator::BeginText();
+    m_line.written = BSE::CTransformMatrix();
+    if (!m_line.isMoved) m_line.matrix.Translate(m_line.shown.x, m_line.shown.y);
+    m_line.shown = {};
+    m_line.isMoved = m_line.isMatrixSet = true;
 }
 
 void CContentGeneratorEx::ShowString(std::string_view text) {
-    UpdateGraphicsState();
+    StartText();
     if (UpdateTextPosition())
         ShowStringOnNextLine(text);
     else
@@ -145,9 +223,100 @@ void CContentGeneratorEx::ShowString(std::string_view text) {
 }
 
 void CContentGeneratorEx::ShowTextArray(COperands elements) {
-    UpdateGraphicsState();
+    StartText();
     if (UpdateTextPosition()) MoveToNextLine();
     CContentGenerator::ShowTextArray(elements);
+}
+
+CEncodedText CContentGeneratorEx::Encode(std::u16string_view text, TTextInput input) const {
+    if (!m_current.font || !m_current.font->font) return {{}, text.empty()};
+    const CTextStyle style{m_current.font->size, m_current.charSpacing.value_or(0),
+                           m_current.wordSpacing.value_or(0), m_current.horizontalScaling.value_or(1)};
+    return EncodeText(*m_current.font->font, style, text, input, m_document.GetVersion().GetPart() < 2);
+}
+
+bool CContentGeneratorEx::GetTextWidth(std::u16string_view text, std::vector<double>& advances,
+                                       TTextInput input) const {
+    const CEncodedText encoded = Encode(text, input);
+    advances.clear();
+    for (const CEncodedText::CGlyph& glyph : encoded.glyphs) advances.push_back(glyph.advance);
+    return encoded.isComplete;
+}
+
+bool CContentGeneratorEx::ShowText(std::u16string_view text, std::span<const double> advances,
+                                   TTextInput input) {
+    const CEncodedText encoded = Encode(text, input);
+    if (!encoded.glyphs.empty()) ShowGlyphs(encoded.glyphs, advances);
+    return encoded.isComplete;
+}
+
+// Where the text isn't where it should be, a number in front of the next glyph moves it there.
+void CContentGeneratorEx::ShowGlyphs(const std::vector<CEncodedText::CGlyph>& glyphs,
+                                     std::span<const double> advances) {
+    ITextFont& font = *m_current.font->font;
+    const bool isVertical = font.IsVertical();
+    const double unit =
+        m_current.font->size * (isVertical ? 1 : m_current.horizontalScaling.value_or(1)) / 1000;
+    std::vector<std::string> strings(1);
+    std::vector<double> moves;
+    double position = 0;
+    double wanted = 0;
+    for (std::size_t i = 0; i < glyphs.size(); ++i) {
+        const CEncodedText::CGlyph& glyph = glyphs[i];
+        if (!glyph.bytes.empty()) {
+            const double move = unit != 0 ? std::round((position - wanted) / unit) : 0;
+            if (move != 0) {
+                moves.push_back(move);
+                strings.emplace_back();
+                position -= move * unit;
+            }
+            strings.back() += glyph.bytes;
+            position += glyph.advance;
+            font.MarkUsed(glyph.code);
+        }
+        wanted += i < advances.size() ? advances[i] : glyph.advance;
+    }
+
+    if (moves.empty()) {
+        ShowString(strings.front());
+    } else {
+        std::vector<COperand> elements;
+        for (std::size_t i = 0; i < strings.size(); ++i) {
+            if (i > 0) elements.push_back({TTokenType::Real, 0, moves[i - 1], 0, {}});
+            if (!strings[i].empty()) elements.push_back({TTokenType::String, 0, 0, 0, strings[i]});
+        }
+        ShowTextArray(elements);
+    }
+    (isVertical ? m_line.shown.y : m_line.shown.x) += position;
+}
+
+bool CContentGeneratorEx::ShowTextWithFont(std::u16string_view text, std::span<const double> advances) {
+    ITextFont* font = m_current.font ? m_current.font->font : nullptr;
+    ITextFontFamily* family = font ? font->GetFamily() : nullptr;
+    if (!family) return ShowText(text, advances);
+
+    const bool withEastAsian = m_document.GetVersion().GetPart() != 1;
+    bool isComplete = true;
+    std::optional<int> running = family->GetCodePage(*font);
+    while (!text.empty()) {
+        const std::optional<int> codePage = FindCodePage(text.front(), running, withEastAsian);
+        ITextFont* next = codePage && codePage != running ? family->GetFont(*codePage) : nullptr;
+        if (next) {
+            SetFont(*next, m_current.font->size);
+            running = codePage;
+        }
+        std::size_t count = 1;
+        while (count < text.size()) {
+            const std::optional<int> following = FindCodePage(text[count], running, withEastAsian);
+            if (following && following != running) break;
+            ++count;
+        }
+        isComplete =
+            ShowText(text.substr(0, count), advances.first(std::min(count, advances.size()))) && isComplete;
+        text.remove_prefix(count);
+        advances = advances.subspan(std::min(count, advances.size()));
+    }
+    return isComplete;
 }
 
 template <typename T, typename Operation>
@@ -161,6 +330,7 @@ void CContentGeneratorEx::Update(std::optional<T> CState::*member, Operation wri
 void CContentGeneratorEx::UpdateGraphicsState() {
     if (!std::exchange(m_isChanged, false)) return;
     using Base = CContentGenerator;
+    UpdateExtGState();
     Update(&CState::lineWidth, [&](double width) { Base::SetLineWidth(width); });
     Update(&CState::lineCap, [&](int cap) { Base::SetLineCap(cap); });
     Update(&CState::lineJoin, [&](int join) { Base::SetLineJoin(join); });
@@ -177,6 +347,37 @@ void CContentGeneratorEx::UpdateGraphicsState() {
     Update(&CState::horizontalScaling, [&](double fraction) { Base::SetHorizontalScaling(fraction); });
     Update(&CState::textRenderingMode, [&](int mode) { Base::SetTextRenderingMode(mode); });
     Update(&CState::textRise, [&](double rise) { Base::SetTextRise(rise); });
+}
+
+void CContentGeneratorEx::UpdateExtGState() {
+    if (m_current.rare == m_written.rare) return;
+    const CRareState& wanted = *m_current.rare;
+    const CRareState* written = m_written.rare.get();
+    const auto differs = [&](auto CRareState::*... members) {
+        return !written || ((wanted.*members != written->*members) || ...);
+    };
+    if (differs(&CRareState::strokeOverprint, &CRareState::fillOverprint)) {
+        const CObjectPtr entries = Make<CDictionaryObject>();
+        entries->AddEntry("OP", Make<CBooleanObject>(wanted.strokeOverprint));
+        if (wanted.fillOverprint != wanted.strokeOverprint)
+            entries->AddEntry("op", Make<CBooleanObject>(wanted.fillOverprint));
+        AddExtGState(entries);
+    }
+    if (differs(&CRareState::fillAlpha, &CRareState::strokeAlpha, &CRareState::alphaIsShape,
+                &CRareState::blendMode, &CRareState::softMask)) {
+        const CObjectPtr entries = Make<CDictionaryObject>();
+        entries->AddEntry("ca", Make<CRealObject>(wanted.fillAlpha));
+        entries->AddEntry("CA", Make<CRealObject>(wanted.strokeAlpha));
+        entries->AddEntry("BM", Make<CNameObject>(GetName(wanted.blendMode)));
+        entries->AddEntry("AIS", Make<CBooleanObject>(wanted.alphaIsShape));
+        entries->AddEntry("SMask", wanted.softMask ? wanted.softMask : Make<CNameObject>("None"));
+        AddExtGState(entries);
+    }
+    m_written.rare = m_current.rare;
+}
+
+void CContentGeneratorEx::AddExtGState(const CObjectPtr& entries) {
+    CContentGenerator::SetExtGState(m_resources.AddExtGState(&m_document, entries));
 }
 
 void CContentGeneratorEx::UpdatePaint(CPaintState CState::*member, bool isStroke) {
@@ -204,27 +405,42 @@ void CContentGeneratorEx::UpdateLeading() {
 }
 
 bool CContentGeneratorEx::UpdateTextPosition() {
-    if (!m_textMove.isPending) return false;
-    const CTextMove move = std::exchange(m_textMove, {});
-    const auto& [x, y] = move.distance;
-    if (move.matrix) {
-        BSE::CTransformMatrix matrix = *move.matrix;
-        matrix.Translate(x, y);
-        CContentGenerator::SetTextMatrix(matrix);
+    if (!m_line.isMoved) return false;
+    const bool isRelative = !m_line.isMatrixSet || FindDistance();
+    const auto [x, y] = m_line.distance;
+    m_line.distance = {};
+    m_line.isMoved = m_line.isMatrixSet = false;
+    if (!isRelative) {
+        CContentGenerator::SetTextMatrix(m_line.matrix);
+        m_line.written = m_line.matrix;
         return false;
     }
-    if (m_current.leading != -y) {
+    if (m_line.written) m_line.written->Translate(ReadBack(x), ReadBack(y));
+    if (x != 0) {
         CContentGenerator::MoveText(x, y);
         return false;
     }
-    const bool isKnown = m_written.leading == m_current.leading;
-    if (isKnown && x == 0) return true;
-    if (isKnown)
-        CContentGenerator::MoveText(x, y);
-    else
-        MoveTextSettingLeading(x, y);
-    m_written.leading = m_current.leading;
+    if (m_written.leading == -y) return true;
+    MoveTextSettingLeading(x, y);
+    m_written.leading = -y;
     return false;
+}
+
+// Whether the new matrix is the written one but for a move, and the move can be written without loss.
+bool CContentGeneratorEx::FindDistance() {
+    const BSE::CTransformMatrix& to = m_line.matrix;
+    if (!m_line.written) return false;
+    const BSE::CTransformMatrix& from = *m_line.written;
+    if (to.a != from.a || to.b != from.b || to.c != from.c || to.d != from.d) return false;
+    BSE::CTransformMatrix inverse{from.a, from.b, from.c, from.d, 0, 0};
+    if (!inverse.Invert()) return false;
+    double x = to.e - from.e;
+    double y = to.f - from.f;
+    inverse.TransformPoint(x, y);
+    const BSE::CPoint written{ReadBack(x), ReadBack(y)};
+    if (std::fabs(written.x - x) > 1e-9 || std::fabs(written.y - y) > 1e-9) return false;
+    m_line.distance = written;
+    return true;
 }
 
 } // namespace PDF

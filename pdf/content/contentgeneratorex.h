@@ -4,7 +4,9 @@
 #include "pdf/content/contentgenerator.h"
 #include "pdf/content/graphicsstate.h"
 #include "pdf/content/resources.h"
+#include "pdf/content/textencoder.h"
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -40,6 +42,8 @@ public:
     void SetFlatness(double flatness) { Set(&CState::flatness, flatness); }
     // Whatever the entries set isn't known afterwards.
     void SetExtGState(std::string_view name, const CObjectPtr& entries);
+    // One entry of an extended graphics state. What has no operator goes into a new one when it's needed.
+    void SetGraphicsStateParameter(std::string_view key, const CObjectPtr& value);
 
     // A new space brings its initial colour with it.
     void SetStrokeColorSpace(std::string_view name) { SetColorSpace(m_current.stroke, name); }
@@ -50,8 +54,18 @@ public:
     void SetFillColor(const CColorValue& color, std::string_view pattern) {
         SetColor(m_current.fill, color, pattern);
     }
+    void SetStrokeColorSpace(const CColorSpace& space) { SetStrokeColorSpace(AddColorSpace(space)); }
+    void SetFillColorSpace(const CColorSpace& space) { SetFillColorSpace(AddColorSpace(space)); }
+    void SetStrokePattern(const CColorValue& color, const CObjectPtr& pattern) {
+        SetStrokeColor(color, m_resources.AddPattern(&m_document, pattern));
+    }
+    void SetFillPattern(const CColorValue& color, const CObjectPtr& pattern) {
+        SetFillColor(color, m_resources.AddPattern(&m_document, pattern));
+    }
 
     void MoveTo(double x, double y);
+    // Neither closed nor painted.
+    void Circle(double x, double y, double radius);
     void Rectangle(double x, double y, double width, double height);
     using CContentGenerator::Clip;
     using CContentGenerator::ClosePath;
@@ -66,6 +80,7 @@ public:
 
     void PaintShading(std::string_view name);
     void DrawXObject(std::string_view name);
+    void DrawXObject(const CObjectPtr& object) { DrawXObject(m_resources.AddXObject(&m_document, object)); }
     void DrawInlineImage(const CObjectPtr& dictionary, const BSE::CByteStreamPtr& data);
 
     void BeginText();
@@ -79,8 +94,23 @@ public:
     void SetFont(std::string_view name, double size);
     void SetTextMatrix(const BSE::CTransformMatrix& matrix);
     void MoveText(double x, double y);
+    // In the units and directions of the current matrix, from its origin.
+    void SetTextPosition(double x, double y);
     void ShowString(std::string_view text);
     void ShowTextArray(COperands elements);
+
+    // Text in characters. The font must outlive the generator. These two answer whether every character has
+    // been shown by a glyph of its own; without such a font nothing is shown.
+    void SetFont(ITextFont& font, double size);
+    void SetFontSize(double size);
+    // The advances, one a character, may be left out: then the font's own widths count.
+    bool ShowText(std::u16string_view text, std::span<const double> advances = {},
+                  TTextInput input = TTextInput::Unicode);
+    // Changes between the fonts of the family.
+    bool ShowTextWithFont(std::u16string_view text, std::span<const double> advances = {});
+    // What ShowText would advance by.
+    bool GetTextWidth(std::u16string_view text, std::vector<double>& advances,
+                      TTextInput input = TTextInput::Unicode) const;
 
     using CContentGenerator::BeginMarkedContent;
     using CContentGenerator::EndMarkedContent;
@@ -98,6 +128,7 @@ private:
     struct CFontState {
         std::string name;
         double size = 0;
+        ITextFont* font = nullptr; // when text is given in characters
         friend bool operator==(const CFontState&, const CFontState&) = default;
     };
     // An empty value is one that isn't known. It is never written.
@@ -118,12 +149,21 @@ private:
         std::optional<double> leading = 0;
         std::optional<int> textRenderingMode = 0;
         std::optional<double> textRise = 0;
+        std::shared_ptr<const CRareState> rare = std::make_shared<CRareState>();
     };
-    // Where the next text goes, seen from the written position.
-    struct CTextMove {
-        std::optional<BSE::CTransformMatrix> matrix; // the move begins there
-        BSE::CPoint distance;
-        bool isPending = false;
+    struct CSavedState {
+        CState written;
+        std::optional<double> leading; // the one wanted
+    };
+    // Where the next line of text starts.
+    struct CTextLine {
+        BSE::CTransformMatrix matrix;
+        BSE::CPoint distance; // moved since the last text, unless the matrix was set
+        bool isMoved = false;
+        bool isMatrixSet = false;
+        BSE::CPoint shown; // how far the text on this line goes, as far as that is known
+        // Where the text written last started; empty when only the reader knows.
+        std::optional<BSE::CTransformMatrix> written = BSE::CTransformMatrix();
     };
 
     template <typename T, typename Value>
@@ -134,21 +174,29 @@ private:
     void SetColorSpace(CPaintState& paint, std::string_view name);
     void SetColor(CPaintState& paint, const CColorValue& color, std::string_view pattern);
 
+    [[nodiscard]] std::string AddColorSpace(const CColorSpace& space);
+
     void UpdateGraphicsState();
+    void UpdateExtGState();
+    void AddExtGState(const CObjectPtr& entries);
     template <typename T, typename Operation>
     void Update(std::optional<T> CState::*member, Operation write);
     void UpdatePaint(CPaintState CState::*member, bool isStroke);
     void UpdateLeading();
     // True when the text goes to the start of the next line, and nothing was written for it.
     [[nodiscard]] bool UpdateTextPosition();
+    [[nodiscard]] bool FindDistance();
+    void StartText();
+    [[nodiscard]] CEncodedText Encode(std::u16string_view text, TTextInput input) const;
+    void ShowGlyphs(const std::vector<CEncodedText::CGlyph>& glyphs, std::span<const double> advances);
 
     IContentDocument& m_document;
     CResources m_resources;
     CState m_current;
     CState m_written;
     bool m_isChanged = false; // m_current, since it was written
-    std::vector<CState> m_savedStates;
-    CTextMove m_textMove;
+    std::vector<CSavedState> m_savedStates;
+    CTextLine m_line;
 };
 
 } // namespace PDF

@@ -71,7 +71,7 @@ public:
     [[nodiscard]] CPage GetPage(int number);
 
     // Of an opened document: the PDF/A level that its metadata claim, else the version of the file.
-    [[nodiscard]] const CVersion& GetVersion();
+    [[nodiscard]] const CVersion& GetVersion() override;
     void SetVersion(const CVersion& version);
     void SetVersionCode(std::uint32_t code) { SetVersion(CVersion(code)); }
     // What both versions allow, see CVersion::Combine.
