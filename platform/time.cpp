@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <ctime>
+#include <mutex>
 
 namespace platform {
 
@@ -33,7 +34,10 @@ Calendar Utc(std::int64_t unixMs) {
 }
 
 Calendar Local(std::int64_t unixMs) {
-    // Unlike localtime, localtime_r needn't look at the time zone by itself.
+    // Unlike localtime, localtime_r needn't look at the time zone by itself. The C library guards the zone too,
+    // but with a lock that ThreadSanitizer can't see.
+    static std::mutex zoneLock;
+    const std::lock_guard lock(zoneLock);
     tzset();
     return Split(unixMs, &localtime_r);
 }
