@@ -70,7 +70,8 @@ public:
 
 // The name as a file shows it: a solidus, then its bytes with #xx for all that is no regular character.
 [[nodiscard]] std::string FormatName(std::string_view name);
-// The reverse, for the bytes behind the solidus. What is no #xx loses its number sign, and the first digit too.
+// The reverse, for the bytes behind the solidus. What is no #xx loses its number sign, and the first digit
+// too.
 [[nodiscard]] std::string ParseName(std::string_view written);
 
 // A font name's bytes as text: UTF-8 when they are, else WinAnsiEncoding.
