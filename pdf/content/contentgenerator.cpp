@@ -183,9 +183,13 @@ void CContentGenerator::WriteColor(const CColorValue& color, std::string_view pa
 
 void CContentGenerator::StartSubpath() {
     LeaveText();
+    WriteClose();
+    m_isPathOpen = true;
+}
+
+void CContentGenerator::WriteClose() {
     if (m_owesClose) WriteOperator("h");
     m_owesClose = false;
-    m_isPathOpen = true;
 }
 
 void CContentGenerator::MoveTo(double x, double y) {
@@ -233,12 +237,15 @@ bool CContentGenerator::Clip() {
     return m_isPathOpen;
 }
 
-// Filling and clipping close a path by themselves.
+// Filling and clipping close a path by themselves, but some readers fit the edges of rectangles to their
+// pixels only when they were closed explicitly.
 bool CContentGenerator::EndPath() {
+    WriteClose();
     return Paint("n");
 }
 
 bool CContentGenerator::Fill() {
+    WriteClose();
     return Paint(m_fillsEvenOdd ? "f*" : "f");
 }
 

@@ -108,6 +108,7 @@ private:
     void WriteMark(std::string_view tag, COperands properties, std::string_view plain, std::string_view full);
     void WriteProperties(COperands properties);
     void StartSubpath();
+    void WriteClose();
     bool Paint(std::string_view operation);
     [[nodiscard]] bool CanShowText() const { return m_isTextOpen || m_keepsTextObjects; }
 

@@ -23,6 +23,8 @@ constexpr std::string_view kTag = "PDF Content Parser";
 constexpr std::size_t kMostData = std::size_t{1} << 26;
 
 constexpr std::size_t kFirstStep = 4096;
+// What writers leave between the data and EI.
+constexpr std::size_t kLongestGap = 64;
 
 using Bytes = std::vector<unsigned char>;
 
@@ -95,6 +97,7 @@ private:
 
     std::size_t m_begin = 0; // of the data, in the content
     std::size_t m_end = 0;
+    bool m_isVerbatim = true; // the data are those in the content, not what came of them
     Bytes m_data;
 };
 
@@ -108,10 +111,12 @@ CInlineImage CReader::Read() {
 
     const std::size_t size = ComputeSize();
     ReadData(size);
+    // A decoder that lost its way in damaged data has run past EI, perhaps into the next image.
     std::optional<std::size_t> end = FindEnd(m_end);
-    if (!end) end = FindEnd(m_begin);
+    if (!end || *end > m_end + kLongestGap) end = FindEnd(m_begin);
     m_scanner.SetPos(end ? *end + 2 : content.size());
     if (!end) return {};
+    if (m_isVerbatim) m_data = GetContent(*end < m_end ? *end - 1 : m_end);
 
     CInlineImage image;
     if (m_filters.empty() && size > 0) {
@@ -248,12 +253,12 @@ void CReader::ReadData(std::size_t plainSize) {
     const bool staysCoded = !m_filters.empty() && IsImageFilter(m_filters.back().name.GetName());
     if (!m_filters.empty() && (staysCoded || plainSize > 0) && Decode()) return;
     // What can't be read stays as it is, up to EI.
+    m_isVerbatim = true;
     m_end = m_begin + (m_filters.empty() ? std::min(plainSize, left) : 0);
     if (m_end == m_begin) {
         const std::size_t end = FindEnd(m_begin).value_or(m_begin);
         m_end = end > m_begin ? end - 1 : end;
     }
-    m_data = GetContent(m_end);
 }
 
 // Undoes the filters up to the first that codes an image, and finds out where the data end.
@@ -285,10 +290,8 @@ bool CReader::Decode() {
         }
         filter->SkipToEnd();
         if (i == 0) m_end = m_begin + static_cast<std::size_t>(source->GetPos());
-        if (isImageFilter) {
-            m_data = GetContent(m_end);
-            return true;
-        }
+        if (isImageFilter) return true;
+        m_isVerbatim = false;
         m_data = std::move(data);
         auto next = BSE::MakeObject<BSE::CBufferStream>();
         if (i + 1 < m_filters.size()) next->GetBuffer() = m_data;

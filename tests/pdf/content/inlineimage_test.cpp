@@ -107,7 +107,7 @@ TEST(InlineImage, IsReadWhateverIsWrongWithIt) {
          "image\nwidth 5\n",
          "abc\0"sv,
          {PDF_E_IMAGEDATA}},
-        {"BI /W 2 /H 2 /BPC 8 /CS /G ID a EI 5 w", "image\nwidth 5\n", "a EI", {}},
+        {"BI /W 2 /H 2 /BPC 8 /CS /G ID a EI 5 w", "image\nwidth 5\n", "a\0\0\0"sv, {PDF_E_IMAGEDATA}},
         {"BI /W 1 /H 1 /BPC 8 /CS /G ID abcd\nEI 5 w", "image\nwidth 5\n", "a", {}},
         // What can't be understood stays as it is.
         {"BI /W 2 /H 2 /BPC 8 /CS /Missing /F /AHx ID 6162> EI 5 w", "image\nwidth 5\n", "6162>", {}},
