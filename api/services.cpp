@@ -54,7 +54,7 @@ bool SetVersion(CAPIHandle* handle, const Character* text) {
 template <typename Character>
 bool SetCMSEngine(const Character* name) noexcept {
     try {
-        return name && PDF::CLibrary::GetLibrary().SetCMSEngine(BSE::ToUtf8(GetPath(name)));
+        return name && PDF::CLibrary::GetLibrary().SetCMSEngine(platform::PathBytes(GetPath(name)));
     } catch (...) {
         return false;
     }
