@@ -181,6 +181,9 @@ CSecurityHandler* CFile::GetSecurityHandler() const {
 CVersion::Number CFile::GetFileVersion() const {
     return m_state->fileVersion;
 }
+bool CFile::HasBinaryComment() const {
+    return m_state->hasBinaryComment;
+}
 CVersion& CFile::GetVersion() {
     return m_state->version;
 }

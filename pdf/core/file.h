@@ -70,6 +70,8 @@ public:
 
     // The header's version, raised by the catalog's; and the conformance record that reports are judged by.
     [[nodiscard]] CVersion::Number GetFileVersion() const;
+    // Whether the header's second line marks the file as binary, as PDF/A demands.
+    [[nodiscard]] bool HasBinaryComment() const;
     void SetVersion(std::uint32_t major, std::uint32_t minor);
     [[nodiscard]] CVersion& GetVersion();
     // Close then rewrites the output for fast display over a network, or reports why it stays as it was.

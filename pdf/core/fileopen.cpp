@@ -55,6 +55,7 @@ bool CFile::ReadStructure() {
     if (!header) return false;
     s.headerOffset = header->position;
     s.fileVersion = header->version;
+    s.hasBinaryComment = header->hasBinaryComment;
     s.isHeaderWritten = true;
     s.isAtLineStart = !s.writable;
     s.originalEnd = s.stream->GetLength() - s.headerOffset;

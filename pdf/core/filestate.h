@@ -49,6 +49,7 @@ struct CFile::State {
     std::int64_t originalEnd = 0; // objects from here on were written by us
     CVersion::Number fileVersion{1, 4};
     CVersion version;
+    bool hasBinaryComment = true;
     bool isHeaderWritten = false;
     bool isAtLineStart = true;
     bool isModified = false;

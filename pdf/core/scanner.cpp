@@ -39,6 +39,28 @@ bool IsSpecialInString(unsigned char byte) {
     return byte == '(' || byte == ')' || byte == '\\' || byte == '\r';
 }
 
+// A string that lost its end runs over all objects behind it. In a damaged file each of them could have such
+// a string: long ones end where an object begins.
+constexpr std::size_t kLongString = 32768;
+constexpr std::size_t kLongestHeader = 32;
+
+// Where "12 0 obj" begins in the text; npos when it doesn't occur.
+std::size_t FindObjectHeader(std::string_view text, std::size_t from) {
+    for (std::size_t i = text.find("obj", from); i != text.npos; i = text.find("obj", i + 1)) {
+        std::size_t begin = i;
+        int numbers = 0;
+        for (; numbers < 2; ++numbers) {
+            const std::size_t gap = begin;
+            while (begin > 0 && IsWhiteSpace(static_cast<unsigned char>(text[begin - 1]))) --begin;
+            const std::size_t end = begin;
+            while (begin > 0 && IsDigit(static_cast<unsigned char>(text[begin - 1]))) --begin;
+            if (end == gap || begin == end) break;
+        }
+        if (numbers == 2) return begin;
+    }
+    return text.npos;
+}
+
 std::size_t GetMaxStringLength(const CVersion& version) {
     if (version.GetCode() < 0x1600) return 65535;
     return version.GetPart() < 2 ? std::numeric_limits<std::size_t>::max() : 32767;
@@ -222,7 +244,16 @@ void CScanner::ReadLiteralString() {
     m_text.clear();
     m_input->ReadByte();
     int depth = 1;
+    std::size_t checked = 0;
     while (true) {
+        if (m_text.size() - checked >= kLongString) {
+            const std::size_t object = FindObjectHeader(m_text, checked);
+            if (object != std::string::npos) {
+                m_text.resize(object);
+                break;
+            }
+            checked = m_text.size() - kLongestHeader;
+        }
         const auto bytes = m_input->PeekBuffer();
         if (bytes.empty()) break;
         std::size_t plain = 0;

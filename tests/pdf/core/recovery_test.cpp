@@ -162,6 +162,19 @@ TEST(HostileFiles, EndInTime) {
     }
 }
 
+// Each string of such a file could run to its end.
+TEST(HostileFiles, DontMultiplyInMemory) {
+    std::string text = "%PDF-1.4\n1 0 obj\n<</Type/Catalog/Pages 2 0 R>>\nendobj\n";
+    for (int number = 2; number < 5'000; ++number)
+        text += std::to_string(number) + " 0 obj\n(" + std::string(50, 'a') + "\n";
+    CFile file;
+    ASSERT_TRUE(file.Open(MakeMemory(text)));
+    std::size_t length = 0;
+    for (std::uint32_t number = 2; number < file.GetObjectCount(); ++number)
+        length += file.GetObject(number).GetString().GetLength();
+    EXPECT_LT(length, 40 * text.size());
+}
+
 TEST(UnreadableFiles, AreRefusedWithTheirCode) {
     const struct {
         std::string text;
