@@ -193,6 +193,7 @@ void CContentGeneratorEx::MoveText(double x, double y) {
     m_line.distance.x += x;
     m_line.distance.y += y;
     m_line.isMoved = true;
+    m_line.isMatrixSet |= m_line.isResumed;
     m_line.shown = {};
 }
 
@@ -208,10 +209,18 @@ void CContentGeneratorEx::StartText() {
     UpdateGraphicsState();
     if (IsTextOpen() || KeepsTextObjects()) return;
     CContentGenerator::BeginText();
+    m_line.hasText = false;
+    m_line.isResumed = true;
     m_line.written = BSE::CTransformMatrix();
-    if (!m_line.isMoved) m_line.matrix.Translate(m_line.shown.x, m_line.shown.y);
-    m_line.shown = {};
-    m_line.isMoved = m_line.isMatrixSet = true;
+    if (m_line.isMoved) {
+        m_line.isMatrixSet = true;
+        return;
+    }
+    BSE::CTransformMatrix place = m_line.matrix;
+    place.Translate(m_line.shown.x, m_line.shown.y);
+    if (place.IsIdentity()) return;
+    CContentGenerator::SetTextMatrix(place);
+    m_line.written = place;
 }
 
 void CContentGeneratorEx::ShowString(std::string_view text) {
@@ -405,6 +414,7 @@ void CContentGeneratorEx::UpdateLeading() {
 }
 
 bool CContentGeneratorEx::UpdateTextPosition() {
+    const bool hadText = std::exchange(m_line.hasText, true);
     if (!m_line.isMoved) return false;
     const bool isRelative = !m_line.isMatrixSet || FindDistance();
     const auto [x, y] = m_line.distance;
@@ -415,6 +425,7 @@ bool CContentGeneratorEx::UpdateTextPosition() {
         m_line.written = m_line.matrix;
         return false;
     }
+    if (x == 0 && y == 0 && !hadText) return false;
     if (m_line.written) m_line.written->Translate(ReadBack(x), ReadBack(y));
     if (x != 0) {
         CContentGenerator::MoveText(x, y);

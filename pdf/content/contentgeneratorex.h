@@ -161,6 +161,9 @@ private:
         BSE::CPoint distance; // moved since the last text, unless the matrix was set
         bool isMoved = false;
         bool isMatrixSet = false;
+        bool hasText = false;
+        // In another text object than it began in: the reader's line may start elsewhere.
+        bool isResumed = false;
         BSE::CPoint shown; // how far the text on this line goes, as far as that is known
         // Where the text written last started; empty when only the reader knows.
         std::optional<BSE::CTransformMatrix> written = BSE::CTransformMatrix();
