@@ -18,7 +18,7 @@ constexpr double kNothing = 1e-10;
 constexpr double kLarge = 10000;
 constexpr double kLargest = 1e15;
 
-// The zero in front of the point.
+// Takes the zero away that stands in front of a point.
 char* DropZero(char* number, char* end) {
     char* digits = *number == '-' ? number + 1 : number;
     if (digits[0] != '0' || end - digits < 2) return end;
@@ -96,7 +96,6 @@ void CContentGenerator::WriteMatrix(const BSE::CTransformMatrix& matrix, std::st
 }
 
 void CContentGenerator::Write(std::string_view name, std::string_view operation) {
-    if (name.empty()) return;
     WriteName(name);
     GetOutput().WriteByte(' ');
     WriteOperator(operation);

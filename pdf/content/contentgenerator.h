@@ -16,7 +16,8 @@ namespace PDF {
 // that a path still owes, because they are written with the operator that paints it. What may not stand
 // inside a path or a text object ends it first.
 //
-// Numbers are written with six digits, and never with fewer than two behind the point.
+// Numbers are written with six digits, those of matrices with eight, and never with fewer than two behind the
+// point.
 //
 // Finish, and look at its answer, before the target is used.
 class CContentGenerator : public CGenerator {

@@ -3,6 +3,7 @@
 #include "base/trace.h"
 #include "pdf/content/codepage.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <utility>
@@ -19,6 +20,9 @@ struct CDeviceOperators {
 };
 constexpr CDeviceOperators kDevices[] = {
     {"DeviceGray", 1, "G", "g"}, {"DeviceRGB", 3, "RG", "rg"}, {"DeviceCMYK", 4, "K", "k"}};
+
+// PDF/A-1 allows no larger real numbers.
+constexpr double kLargestMove = 32767;
 
 } // namespace
 
@@ -166,6 +170,11 @@ void CContentGeneratorEx::DrawInlineImage(const CObjectPtr& dictionary, const BS
 void CContentGeneratorEx::BeginText() {
     CContentGenerator::BeginText();
     m_line = {};
+}
+
+void CContentGeneratorEx::EndText() {
+    CContentGenerator::EndText();
+    m_line.written.reset();
 }
 
 void CContentGeneratorEx::SetFont(std::string_view name, double size) {
@@ -416,8 +425,10 @@ void CContentGeneratorEx::UpdateLeading() {
 bool CContentGeneratorEx::UpdateTextPosition() {
     const bool hadText = std::exchange(m_line.hasText, true);
     if (!m_line.isMoved) return false;
-    const bool isRelative = !m_line.isMatrixSet || FindDistance();
+    bool isRelative = !m_line.isMatrixSet || FindDistance();
     const auto [x, y] = m_line.distance;
+    if (std::max(std::fabs(x), std::fabs(y)) > kLargestMove && m_document.GetVersion().GetPart() == 1)
+        isRelative = false;
     m_line.distance = {};
     m_line.isMoved = m_line.isMatrixSet = false;
     if (!isRelative) {

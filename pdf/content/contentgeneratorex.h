@@ -84,7 +84,7 @@ public:
     void DrawInlineImage(const CObjectPtr& dictionary, const BSE::CByteStreamPtr& data);
 
     void BeginText();
-    using CContentGenerator::EndText;
+    void EndText();
     void SetCharSpacing(double spacing) { Set(&CState::charSpacing, spacing); }
     void SetWordSpacing(double spacing) { Set(&CState::wordSpacing, spacing); }
     void SetHorizontalScaling(double fraction) { Set(&CState::horizontalScaling, fraction); }
