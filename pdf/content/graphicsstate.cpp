@@ -113,7 +113,11 @@ void CGraphicsStateStack::Push(const CGraphicsState& state) {
 
 bool CGraphicsStateStack::Pop(CGraphicsState& state) {
     if (m_depth == 0) return false;
+    const BSE::CTransformMatrix textMatrix = state.textMatrix;
+    const BSE::CTransformMatrix textLineMatrix = state.textLineMatrix;
     state = m_states[--m_depth];
+    state.textMatrix = textMatrix;
+    state.textLineMatrix = textLineMatrix;
     return true;
 }
 

@@ -133,7 +133,8 @@ public:
     static constexpr std::size_t kUsualDepth = 100;
 
     void Push(const CGraphicsState& state);
-    // False, with the state as it was, when nothing is saved.
+    // False, with the state as it was, when nothing is saved. The text position stays in any case: it belongs
+    // to the text object, and content that restores within one goes on writing where it was.
     bool Pop(CGraphicsState& state);
     [[nodiscard]] std::size_t GetDepth() const { return m_depth; }
 

@@ -78,6 +78,7 @@ private:
     [[nodiscard]] bool Decode();
     [[nodiscard]] Bytes GetContent(std::size_t end) const;
     [[nodiscard]] bool IsEndAt(std::size_t position) const;
+    [[nodiscard]] bool IsTextBehind(std::size_t position) const;
     [[nodiscard]] std::optional<std::size_t> FindEnd(std::size_t from) const;
 
     CContentScanner& m_scanner;
@@ -310,21 +311,28 @@ Bytes CReader::GetContent(std::size_t end) const {
 
 bool CReader::IsEndAt(std::size_t position) const {
     const Bytes& content = m_content->GetBuffer();
-    if (position + 2 > content.size() || content[position] != 'E' || content[position + 1] != 'I')
-        return false;
-    // Sample data may hold these two letters; text follows only behind the real ones.
-    const std::size_t end = std::min(position + 12, content.size());
-    if (position + 2 < content.size() && !IsWhiteSpace(content[position + 2])) return false;
-    return std::all_of(content.begin() + static_cast<std::ptrdiff_t>(position + 2),
-                       content.begin() + static_cast<std::ptrdiff_t>(end),
-                       [](unsigned char byte) { return (byte >= ' ' && byte < 0x7F) || IsWhiteSpace(byte); });
+    return position + 2 <= content.size() && content[position] == 'E' && content[position + 1] == 'I' &&
+           (position + 2 == content.size() || IsWhiteSpace(content[position + 2]));
 }
 
-// The place of EI. It may follow the data at once, though a line end should come first.
+// Sample data may hold these two letters as well; only behind the real ones there is text.
+bool CReader::IsTextBehind(std::size_t position) const {
+    const Bytes& content = m_content->GetBuffer();
+    const std::size_t end = std::min(position + 12, content.size());
+    for (; position < end && content[position] != '('; ++position)
+        if ((content[position] < ' ' || content[position] > '~') && !IsWhiteSpace(content[position]))
+            return false;
+    return true;
+}
+
+// The place of EI.
 std::optional<std::size_t> CReader::FindEnd(std::size_t from) const {
     const Bytes& content = m_content->GetBuffer();
-    for (std::size_t at = from; at + 2 <= content.size(); ++at)
-        if ((at == from || IsWhiteSpace(content[at - 1])) && IsEndAt(at)) return at;
+    std::size_t at = from;
+    while (at < content.size() && IsWhiteSpace(content[at])) ++at;
+    if (IsEndAt(at)) return at;
+    for (at = from + 1; at < content.size(); ++at)
+        if (IsWhiteSpace(content[at - 1]) && IsEndAt(at) && IsTextBehind(at + 2)) return at;
     return std::nullopt;
 }
 
