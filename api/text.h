@@ -1,4 +1,4 @@
-// The text arguments of hosts, in both widths. Null is a null pointer here too, or empty text.
+// The text arguments of hosts, in both widths. A null pointer is empty text.
 #pragma once
 
 #include "base/unicode.h"
