@@ -49,13 +49,15 @@ char* SpellNumber(double value, char* to) {
     return DropZero(to, to + BSE::DoubleToText(value, to, kNumberSize).size());
 }
 
-// Matrices multiply the errors of their numbers: by each other, and by whatever they are applied to.
+// Matrices multiply the errors of their numbers: by each other, and by whatever they are applied to. There is
+// content that moves on by thousands of them.
 char* SpellExactly(double value, char* to) {
     constexpr int digits = 8;
+    constexpr int leastDecimals = 6;
     const double size = std::fabs(value);
     if (size < kNothing || size >= kLargest || value == std::trunc(value)) return SpellNumber(value, to);
     const int exponent = static_cast<int>(std::floor(std::log10(size)));
-    const int decimals = std::max(digits - 1 - exponent, 2);
+    const int decimals = std::max(digits - 1 - exponent, leastDecimals);
     char* end = std::to_chars(to, to + kNumberSize, value, std::chars_format::fixed, decimals).ptr;
     while (end[-1] == '0') --end;
     if (end[-1] == '.') --end;

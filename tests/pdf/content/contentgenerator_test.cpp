@@ -100,7 +100,7 @@ TEST(ContentGenerator, WritesOperators) {
         {[](auto& g) {
              g.ConcatMatrix({1.0 / 3, 0, 0, -1, 2003.339966, 0});
          },
-         ".33333333 0 0 -1 2003.34 0 cm "},
+         ".33333333 0 0 -1 2003.339966 0 cm "},
         {[](auto& g) {
              g.SetDash(std::array{3.0, 2.0}, 0), g.SetStrokeColorN({0.5}, "P 1");
          },
