@@ -217,7 +217,7 @@ CPage CDocument::GetPage(int number) {
 }
 
 const CVersion& CDocument::GetVersion() {
-    if (!std::exchange(m_isVersionKnown, true)) {
+    if (IsOpen() && !std::exchange(m_isVersionKnown, true)) {
         m_version = GetMetadata().GetIdentification();
         const CVersion::Number number = m_file->GetFileVersion();
         if (m_version.GetCode() == 0) m_version.SetVersion(number.major, number.minor);
@@ -236,15 +236,32 @@ void CDocument::SetVersion(const CVersion& version) {
 }
 
 void CDocument::MergeVersion(std::uint32_t code) {
-    CVersion version = m_version;
+    CVersion version = GetVersion();
     version.Combine(CVersion(code));
     SetVersion(version);
 }
 
 void CDocument::SetMinVersion(std::uint32_t major, std::uint32_t minor) {
-    CVersion version = m_version;
+    CVersion version = GetVersion();
     version.SetMinVersion(major, minor);
     SetVersion(version);
+}
+
+// Only the first intent of PDF/A counts. The profile's header says it (ICC.1:2010, 7.2).
+std::optional<TColorSpaceFamily> CDocument::GetOutputIntent() const {
+    const CObjectPtr intents = m_catalog["OutputIntents"];
+    int i = 0;
+    while (i < intents.GetSize() && !intents[i]["S"].IsName("GTS_PDFA1")) ++i;
+    const BSE::CByteStreamPtr profile = intents[i]["DestOutputProfile"].GetDecodedStream();
+    std::array<unsigned char, 128> header{};
+    if (!profile.IsValid() || profile->ReadAll(header.data(), header.size()) != header.size()) return {};
+    const std::string_view text(reinterpret_cast<const char*>(header.data()), header.size());
+    if (text.substr(36, 4) != "acsp") return {};
+    const std::string_view space = text.substr(16, 4);
+    if (space == "GRAY") return TColorSpaceFamily::DeviceGray;
+    if (space == "RGB ") return TColorSpaceFamily::DeviceRGB;
+    if (space == "CMYK") return TColorSpaceFamily::DeviceCMYK;
+    return {};
 }
 
 CMetadata& CDocument::GetMetadata() {

@@ -10,6 +10,7 @@
 #include "pdf/document/pagetree.h"
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -77,6 +78,9 @@ public:
     // What both versions allow, see CVersion::Combine.
     void MergeVersion(std::uint32_t code);
     void SetMinVersion(std::uint32_t major, std::uint32_t minor);
+
+    // The device space that the profile of the PDF/A output intent stands for; none without such an intent.
+    [[nodiscard]] std::optional<TColorSpaceFamily> GetOutputIntent() const;
 
     [[nodiscard]] CMetadata& GetMetadata();
     void SetMetadata(std::unique_ptr<CMetadata> metadata) { m_metadata = std::move(metadata); }

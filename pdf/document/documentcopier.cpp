@@ -54,8 +54,11 @@ void CDocumentCopier::SetInfoEntry(std::u16string_view key, std::u16string_view 
     m_infoEntries.insert_or_assign(std::u16string(key), std::u16string(value));
 }
 
+// The catalogs stand for each other from the start: what refers to the old one must not bring it along.
 bool CDocumentCopier::BeginCopy() {
     SetFiles(m_input->GetFile(), m_output->GetFile());
+    GetTarget().SetMappedNumber(&GetSource(), m_input->GetCatalog().GetObjNumber(),
+                                m_output->GetCatalog().GetObjNumber());
     return CopyInfo();
 }
 
@@ -146,8 +149,9 @@ bool CDocumentCopier::CopyInfo() {
     entries->DeleteEntry("ModDate");
     entries->DeleteEntry("Producer");
     info->SetValueObject(entries);
-    auto metadata =
-        std::make_unique<CMetadata>(m_output->GetFile(), info, Copy(m_input->GetCatalog()["Metadata"]));
+    const CObjectPtr& catalog = m_input->GetCatalog();
+    const CObjectPtr xmp = DictEntry(catalog, "Metadata", catalog["Metadata"]);
+    auto metadata = std::make_unique<CMetadata>(m_output->GetFile(), info, xmp);
     for (const auto& [key, value] : m_infoEntries) metadata->SetInfoEntry(key, value);
     m_output->SetMetadata(std::move(metadata));
     return true;

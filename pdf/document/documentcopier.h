@@ -58,7 +58,7 @@ protected:
     void CopyPageEntries(const CObjectPtr& source, const CObjectPtr& page);
     // One entry of the catalog, as CopyCatalog itself does it. Entries that the new document makes itself are
     // left out.
-    void CopyCatalogEntry(std::string_view key, const CObjectPtr& value);
+    virtual void CopyCatalogEntry(std::string_view key, const CObjectPtr& value);
 
 private:
     void ReservePages(int first, int last);

@@ -51,6 +51,20 @@ CVersion CMetadata::GetIdentification() const {
     return version;
 }
 
+void CMetadata::ChangeIdentification(std::span<unsigned char> packet, const CVersion& version) {
+    const std::string_view text(reinterpret_cast<const char*>(packet.data()), packet.size());
+    const auto replace = [&](std::string_view name, char value) {
+        for (std::size_t at = text.find(name); at != text.npos; at = text.find(name, at + 1)) {
+            const std::string_view old = FindProperty(text.substr(at), name);
+            const auto place = packet.begin() + (old.data() - text.data());
+            if (!old.empty()) *std::fill_n(place, old.size() - 1, ' ') = static_cast<unsigned char>(value);
+        }
+    };
+    constexpr char levels[] = {' ', 'B', 'U', 'A'};
+    replace("pdfaid:part", version.IsPDFA() ? static_cast<char>('0' + version.GetPart()) : ' ');
+    replace("pdfaid:conformance", levels[static_cast<std::uint32_t>(version.GetConformance())]);
+}
+
 bool CMetadata::SetInfoEntry(std::u16string_view key, std::optional<std::u16string_view> value) {
     const std::string name = BSE::ToUtf8(key);
     if (!value) {

@@ -5,6 +5,7 @@
 #include "pdf/core/values.h"
 
 #include <optional>
+#include <span>
 #include <string_view>
 
 namespace PDF {
@@ -20,6 +21,8 @@ public:
     [[nodiscard]] const CObjectPtr& GetXMP() const { return m_xmp; }
     // The PDF/A level that the XMP claims; none when it claims none that we know.
     [[nodiscard]] CVersion GetIdentification() const;
+    // Makes a packet claim the level of this version, or none. Its length stays.
+    static void ChangeIdentification(std::span<unsigned char> packet, const CVersion& version);
 
     // Sets an entry, or deletes it. Dates come as text in PDF's form; what isn't one changes nothing.
     bool SetInfoEntry(std::u16string_view key, std::optional<std::u16string_view> value);

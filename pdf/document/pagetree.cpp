@@ -69,7 +69,9 @@ void CBTree::Walk() {
                 object->DeleteEntry("Parent");
         }
         (isNode ? m_nodes : m_pages).push_back(object.GetObjNumber());
-        if (isNode) path.push_back({object, GetKids(object)});
+        if (!isNode) return;
+        ShareResources(object);
+        path.push_back({object, GetKids(object)});
     };
     enter(m_file.GetRoot()["Pages"]);
     while (!path.empty() && m_pages.size() < mostPages) {
@@ -80,6 +82,15 @@ void CBTree::Walk() {
             path.pop_back();
     }
     if (m_pages.empty() && !m_file.GetRoot()["Pages"]["Kids"].IsArray()) FindLostPages();
+}
+
+// Pages that inherit them would each get a copy of their own.
+void CBTree::ShareResources(const CObjectPtr& node) {
+    const CObjectPtr resources = node["Resources"];
+    if (!resources || resources.IsIndirect()) return;
+    const CObjectPtr shared = m_file.GetObject(0);
+    shared->SetValueObject(resources);
+    node->AddEntry("Resources", shared);
 }
 
 // Without a tree the pages are taken in the order of their numbers.

@@ -55,7 +55,7 @@ TEST(DocumentCopier, MakesPagesComplete) {
         "<</Type/Catalog/Version/1.2/Pages 2 0 R/Lang(en)/Open[4 0 R/Fit]>>",
         "<</Type/Pages/Count 2/MediaBox[0 0 9 9]/Rotate -90/Resources<</Font 5 0 R>>/Kids[3 0 R 4 0 R]>>",
         "<</Type/Page/Parent 2 0 R/Annots[<</Dest[4 0 R/Fit]>>]/Odd 6 0 R>>",
-        "<</Type/Page/Parent 2 0 R/Rotate 720/Private 1>>",
+        "<</Type/Page/Parent 2 0 R/Rotate 720/Private 1/Back 1 0 R>>",
         "<</F1(font)>>",
         "<</Type/Page/Parent 2 0 R/Lost true>>",
     })));
@@ -63,11 +63,13 @@ TEST(DocumentCopier, MakesPagesComplete) {
     const CObjectPtr second = copy.GetPage(2).GetObject();
     EXPECT_EQ(CRect(first["MediaBox"]), CRect(0, 0, 9, 9));
     EXPECT_EQ(first["Resources"]["Font"]["F1"].GetString().GetBytes(), "font");
+    EXPECT_TRUE(first["Resources"]->IsSameObject(second["Resources"]));
     EXPECT_EQ(first["Rotate"].GetInteger(), 270);
     EXPECT_FALSE(second["Rotate"]);
     EXPECT_EQ(second["Private"].GetInteger(), 1);
     EXPECT_TRUE(second->IsSameObject(first["Annots"][0]["Dest"][0]));
     EXPECT_TRUE(second->IsSameObject(copy.GetCatalog()["Open"][0]));
+    EXPECT_TRUE(copy.GetCatalog()->IsSameObject(second["Back"]));
     EXPECT_EQ(copy.GetCatalog()["Lang"].GetString().GetBytes(), "en");
     EXPECT_FALSE(copy.GetCatalog()["Version"]);
     EXPECT_TRUE(first["Odd"]["Lost"].GetBoolean());
@@ -248,6 +250,39 @@ TEST(Documents, KnowTheirVersion) {
     CDocument later;
     ASSERT_TRUE(later.Open(MakeMemory(text)));
     EXPECT_EQ(later.GetVersion().GetCode(), 0x1700u) << "the latest that we write";
+
+    CDocument raised;
+    raised.SetVersionCode(0x1401);
+    raised.MergeVersion(0x1401);
+    EXPECT_EQ(raised.GetVersion().GetCode(), 0x1401u);
+    raised.SetMinVersion(1, 5);
+    EXPECT_EQ(raised.GetVersion().GetCode(), 0x1500u);
+    const auto output = BSE::MakeObject<BSE::CMemoryStream>();
+    ASSERT_TRUE(raised.Create(output));
+    ASSERT_TRUE(raised.Close());
+    EXPECT_TRUE(ReadText(output).starts_with("%PDF-1.5"));
+}
+
+TEST(Documents, KnowTheirOutputIntent) {
+    struct Case {
+        const char* subtype;
+        const char* space;
+        std::optional<TColorSpaceFamily> family;
+    };
+    for (const Case& c : {Case{"GTS_PDFA1", "CMYK", TColorSpaceFamily::DeviceCMYK},
+                          Case{"GTS_PDFA1", "GRAY", TColorSpaceFamily::DeviceGray},
+                          Case{"GTS_PDFA1", "Lab ", std::nullopt}, Case{"GTS_PDFX", "CMYK", std::nullopt}}) {
+        std::string profile(128, ' ');
+        profile.replace(16, 4, c.space).replace(36, 4, "acsp");
+        CDocument document;
+        ASSERT_TRUE(document.Open(MakeMemory(SpellFile({
+            "<</Type/Catalog/Pages 2 0 R/OutputIntents[<</S/GTS_Other>> <</S/" + std::string(c.subtype) +
+                "/DestOutputProfile 3 0 R>>]>>",
+            "<</Kids[]>>",
+            "<</Length 128>>\nstream\n" + profile + "\nendstream",
+        }))));
+        EXPECT_EQ(document.GetOutputIntent(), c.family) << c.subtype << c.space;
+    }
 }
 
 TEST(Documents, KeepPDFAUnprotectedAndTagged) {
