@@ -4,13 +4,21 @@
 #include "codecs/jbig2/jb2.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdlib>
+#include <cstring>
 
 namespace BSE {
 namespace {
 
 constexpr double kInchesPerMetre = 39.37007874015748;
 constexpr std::uint64_t kBlockSize = 65536;
+// A few bytes can ask for any number of symbols of any size. Real ones have room in memory for the page, a
+// region of its size and as much again.
+constexpr std::uint64_t kFreeMemory = 64 << 20;
+constexpr std::uint64_t kPagesInMemory = 3;
+// In front of each block that a decoder takes: how large it is.
+constexpr std::size_t kBlockHead = alignof(std::max_align_t);
 
 void* Allocate(std::uint32_t size, void*) {
     return std::malloc(size);
@@ -41,6 +49,26 @@ CJBIG2Error::CJBIG2Error(std::uint32_t code, std::string_view text) : CError(cod
 }
 
 struct CJBIG2DecodeFilter::Callbacks {
+    static void* Allocate(std::uint32_t size, void* context) {
+        std::uint64_t& free = static_cast<CJBIG2DecodeFilter*>(context)->m_freeMemory;
+        const std::uint64_t needed = size + kBlockHead;
+        auto* block = needed <= free ? static_cast<unsigned char*>(std::malloc(needed)) : nullptr;
+        if (!block) return nullptr;
+        std::memcpy(block, &needed, sizeof needed);
+        free -= needed;
+        return block + kBlockHead;
+    }
+
+    static std::int32_t Free(void* block, void* context) {
+        if (!block) return JB2_ERROR_NOTHING_TO_FREE;
+        unsigned char* const start = static_cast<unsigned char*>(block) - kBlockHead;
+        std::uint64_t size = 0;
+        std::memcpy(&size, start, sizeof size);
+        static_cast<CJBIG2DecodeFilter*>(context)->m_freeMemory += size;
+        std::free(start);
+        return JB2_SUCCESS;
+    }
+
     // The codec sees the shared segments and the page's own as one piece of data.
     static std::uint32_t Read(void* buffer, std::uint32_t offset, std::uint32_t count, void* context) noexcept
         try {
@@ -74,7 +102,7 @@ struct CJBIG2DecodeFilter::Callbacks {
 
 CJBIG2DecodeFilter::CJBIG2DecodeFilter(CByteStreamPtr source, CJBIG2Parameters* parameters,
                                        IErrorContext* context)
-    : CRowDecodeFilter(std::move(source), context) {
+    : CRowDecodeFilter(std::move(source), context), m_freeMemory(kFreeMemory) {
     if (parameters) m_parameters = *parameters;
     if (!m_parameters.Globals.IsValid()) m_parameters.GlobalsLength = 0;
     if (m_input && !Open() && m_document) JB2_Document_End(&m_document);
@@ -87,10 +115,11 @@ CJBIG2DecodeFilter::~CJBIG2DecodeFilter() {
 
 bool CJBIG2DecodeFilter::Open() {
     // The codec counts in 32 bits.
-    const std::int64_t length = std::max<std::int64_t>(m_inner->GetLength(), 0);
+    const auto length = static_cast<std::uint64_t>(std::max<std::int64_t>(m_inner->GetLength(), 0));
     if (m_parameters.GlobalsLength > UINT32_MAX || length > UINT32_MAX) return false;
-    if (JB2_Document_Start(&m_document, Allocate, nullptr, Free, nullptr, Callbacks::Read, this, Report,
-                           m_context) < 0)
+    m_freeMemory += 4 * (m_parameters.GlobalsLength + length);
+    if (JB2_Document_Start(&m_document, Callbacks::Allocate, this, Callbacks::Free, this, Callbacks::Read,
+                           this, Report, m_context) < 0)
         return false;
     const auto get = [this](std::uint32_t key) {
         std::uint32_t value = 0;
@@ -107,6 +136,7 @@ bool CJBIG2DecodeFilter::Open() {
     }
     m_height = m_parameters.Height;
     m_rowSize = m_height > 0 ? ComputeRowSize(m_parameters.Width, 1, 1) : 0;
+    m_freeMemory += kPagesInMemory * m_rowSize * m_parameters.Height;
     return m_rowSize > 0;
 }
 
@@ -138,7 +168,11 @@ bool CJBIG2DecodeFilter::DecodeBlock() {
     m_blockStart = m_nextRow;
     const JB2_Region region{0, m_parameters.Width, static_cast<std::uint32_t>(m_nextRow),
                             static_cast<std::uint32_t>(m_nextRow + rows)};
-    if (JB2_Document_Decompress_Page(m_document, {1, 1}, region, Callbacks::TakeLine, this) >= 0) return true;
+    const std::int32_t result =
+        JB2_Document_Decompress_Page(m_document, {1, 1}, region, Callbacks::TakeLine, this);
+    if (result >= 0) return true;
+    if (result == JB2_ERROR_OUT_OF_MEMORY)
+        ReportError(m_context, kErrorOutOfMemory); // the codec may be silent
     m_block.clear();
     return false;
 }

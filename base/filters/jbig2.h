@@ -48,6 +48,7 @@ private:
     bool DecodeBlock();
 
     CJBIG2Parameters m_parameters;
+    std::uint64_t m_freeMemory; // what the codec may still take
     JB2_Document_Handle* m_document = nullptr;
     std::vector<unsigned char> m_block; // decoded rows, from m_blockStart on
     std::int64_t m_blockStart = 0;

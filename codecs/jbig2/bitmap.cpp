@@ -84,8 +84,9 @@ void JB2_Line_Set_Bits(std::uint8_t* line, std::uint32_t first, std::uint32_t co
 }
 
 void JB2_Bitmap::Reset(std::uint32_t width, std::uint32_t height) {
-    // Far beyond any scan, and small enough that a hostile header can't take all memory at once.
-    constexpr std::uint64_t largest = std::uint64_t{1} << 30;
+    // A square of 46,000 pixels: beyond any scan, and small enough that a hostile header can't take all
+    // memory.
+    constexpr std::uint64_t largest = std::uint64_t{1} << 28;
     const std::uint64_t stride = (std::uint64_t{width} + 7) / 8 + 2;
     const auto size = common::BoundedProduct(largest, stride, std::uint64_t{height});
     if (!size) throw std::bad_alloc();

@@ -363,6 +363,8 @@ TEST(Jbig2Decoder, GivesUpOnHostileSizesInNoTime) {
         Bytes data;
     } cases[] = {
         {"page", Segment(0, 48, 1, PageInfo(0xFFFFFFFF, 0xFFFFFFF0)) + Segment(1, 38, 1, BlackBox(1, 0, 0))},
+        {"page beyond any scan",
+         Segment(0, 48, 1, PageInfo(50000, 50000)) + Segment(1, 38, 1, BlackBox(1, 0, 0))},
         {"generic region", page + Segment(1, 38, 1, huge + huge + Number(0) + Number(0) + Bytes{0} + plain)},
         {"dictionary",
          page + Segment(1, 0, 1, dictionary) +
