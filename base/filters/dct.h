@@ -21,7 +21,8 @@ struct CDCTParameters {
     std::uint32_t Height = 0;
     std::uint32_t Components = 0;
     DCTColorSpace ColorSpace = DCTColorSpace::Other;
-    // -1: as the data say; 0: none; 1: YCbCr for three components, YCCK for four; 2, encoder only: YCCK
+    // -1: as the data say, or as is usual; 0: none; 1: YCbCr for three components, YCCK for four; 2, encoder
+    // only: YCCK
     std::int32_t ColorTransform = -1;
     std::uint32_t Quality = 75; // 0 to 100
 };

@@ -154,7 +154,8 @@ void CDCTDecodeFilter::Codec::ApplyTransform(int wantedTransform) {
 }
 
 CImageResolution CDCTDecodeFilter::Codec::GetResolution() const {
-    if (jpeg.saw_JFIF_marker && jpeg.X_density > 0 && jpeg.Y_density > 0) {
+    // Without a unit the densities only tell the shape of the pixels.
+    if (jpeg.saw_JFIF_marker && jpeg.density_unit != 0 && jpeg.X_density > 0 && jpeg.Y_density > 0) {
         const double perInch = jpeg.density_unit == 2 ? 2.54 : 1;
         return {jpeg.X_density * perInch, jpeg.Y_density * perInch};
     }

@@ -7,6 +7,7 @@
 #include "base/filters/jpx.h"
 #include "base/streams/memory.h"
 #include "tests/base/filterdoubles.h"
+#include "tests/codecs/jbig2/streams.h"
 
 #include <cstdlib>
 #include <gtest/gtest.h>
@@ -79,7 +80,7 @@ std::size_t FindHeight(const Bytes& jpeg, unsigned char frame) {
 
 TEST(Dct, ColorsComeBackWhateverTheTransform) {
     for (const std::uint32_t components : {1u, 3u, 4u}) {
-        for (const int transform : {-1, 1, 2}) {
+        for (const int transform : {-1, 0, 1, 2}) {
             CDCTParameters parameters = DctParameters(60, 40, components);
             parameters.ColorTransform = transform;
             const Bytes pixels = MakePixels(60, 40, components);
@@ -90,7 +91,9 @@ TEST(Dct, ColorsComeBackWhateverTheTransform) {
             EXPECT_LE(GreatestDifference(Decode<CDCTDecodeFilter>(coded, &found).rows, pixels), 12)
                 << components << " components, transform " << transform;
             EXPECT_EQ(found.Components, components);
-            EXPECT_EQ(found.ColorTransform, components == 3 ? 1 : components == 4 && transform > 0 ? 2 : 0);
+            EXPECT_EQ(found.ColorTransform, components == 3                    ? transform != 0
+                                            : components == 4 && transform > 0 ? 2
+                                                                               : 0);
         }
     }
 }
@@ -198,6 +201,9 @@ TEST(Dct, ResolutionComesFromTheJfifMarkerOrTheExifBlock) {
     coded[13] = 2; // per centimetre
     Decode<CDCTDecodeFilter>(coded, &found);
     EXPECT_NEAR(found.XResolution, 299.72, 1e-9);
+    coded[13] = 0; // a mere ratio
+    Decode<CDCTDecodeFilter>(coded, &found);
+    EXPECT_EQ(found.XResolution, 0);
 
     const Bytes exif = {0xFF, 0xE1, 0, 62, 'E', 'x', 'i', 'f', 0, 0, 'M', 'M', 0, 42, 0, 0,
                         0,    8,    0, 2,  1,   26,  0,   5,   0, 0, 0,   1,   0, 0,  0, 38,
@@ -288,6 +294,19 @@ TEST(Jbig2, KeepsTheImageAndTellsItsSize) {
         EXPECT_NEAR(found.XResolution, 300, 0.01);
         EXPECT_TRUE(decoded.rows == rows);
     }
+}
+
+// Huffman-coded symbols need no data for their pixels before all of them are there: here one more bit each.
+TEST(Jbig2, AFewBytesGetNoGigabytes) {
+    using namespace streams;
+    const streams::Bytes symbols = Hex("0001") + Number(1) + Number(30) + // exported, new
+                                   Hex("F800013627C00004D8A0000001F8");   // 10000 by 10000 each
+    const streams::Bytes data =
+        Segment(0, 48, 1, PageInfo(12000, 12000)) + Segment(1, 0, 1, symbols) +
+        Segment(2, 6, 1, RegionInfo(8, 8, 0, 0) + Hex("0001 0000") + Number(1) + Hex("00000000"), {1});
+    const Decoded decoded = Decode<CJBIG2DecodeFilter>(data, static_cast<CJBIG2Parameters*>(nullptr));
+    EXPECT_TRUE(decoded.rows.empty());
+    EXPECT_EQ(decoded.errors, (std::vector<std::uint32_t>{kErrorOutOfMemory}));
 }
 
 // An image pass takes the smallest result: an empty one that passed for a success would win.
