@@ -248,8 +248,9 @@ CByteStreamPtr CHTTP::ReadResponse(int& status) {
         return nullptr;
     }
 
+    // Nobody knows beforehand how much comes in chunks.
     CByteStreamPtr body;
-    if (framing->isChunked || *framing->length < kLargestInMemory) {
+    if (!framing->isChunked && *framing->length < kLargestInMemory) {
         body = MakeObject<CMemoryStream>();
     } else {
         body = MakeObject<CTempFileStream>();

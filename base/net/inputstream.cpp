@@ -13,6 +13,9 @@
 namespace BSE {
 namespace {
 
+// A server that says nothing for so long won't say any more.
+constexpr int kTimeoutSeconds = 120;
+
 void Report(IErrorContext* context, std::uint32_t code,
             std::initializer_list<std::pair<const char*, std::string_view>> texts,
             std::initializer_list<std::pair<const char*, std::int64_t>> numbers = {}) {
@@ -25,7 +28,7 @@ void Report(IErrorContext* context, std::uint32_t code,
 // False when the request didn't get out, which has been reported then.
 bool Request(CHTTP& client, const CURL& url, IErrorContext* context) {
     if (url.IsValid()) {
-        if (!client.Connect(url.GetHost(), url.GetPort())) {
+        if (!client.Connect(url.GetHost(), url.GetPort(), kTimeoutSeconds)) {
             Report(context, BSE_E_TCP_CONN, {{"host", url.GetHost()}}, {{"port", url.GetPort()}});
             return false;
         }

@@ -137,6 +137,25 @@ TEST(Http, ReadsWholeRepliesOnly) {
     }
 }
 
+TEST(Http, ASilentServerIsGivenUp) {
+    const int listener = socket(AF_INET, SOCK_STREAM, 0); // the system connects, nobody answers
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+    ASSERT_EQ(listen(listener, 1), 0);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    CHTTP client;
+    int status = 200;
+    EXPECT_TRUE(client.Connect("127.0.0.1", ntohs(address.sin_port), 0));
+    EXPECT_TRUE(client.SendRequest("/"));
+    EXPECT_FALSE(client.ReadResponse(status));
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(client.GetError(), platform::TimedOut);
+    close(listener);
+}
+
 TEST(Http, LargeBodiesComeWhole) {
     std::string body(0xA00000 + 5, '\0');
     for (std::size_t i = 0; i < body.size(); ++i) body[i] = static_cast<char>(i >> 8 ^ i);
