@@ -315,6 +315,12 @@ Code File::Close() {
     return m_error;
 }
 
+Code File::CheckWrites() {
+    const int copy = IsOpen() ? fcntl(m_descriptor, F_DUPFD_CLOEXEC, 0) : -1;
+    if (copy >= 0 && close(copy) != 0 && errno != EINTR) Fail(errno);
+    return m_error;
+}
+
 void File::Fail(int number) {
     if (m_error == NoError) m_error = CodeFromErrno(number);
 }

@@ -59,6 +59,9 @@ public:
     std::size_t Write(const void* from, std::size_t count);
 
     [[nodiscard]] Code LastError() const { return m_error; }
+    // Some file systems tell of a failed write only when a descriptor is closed. This asks them without
+    // giving up the file.
+    Code CheckWrites();
     Code Close();
 
 private:

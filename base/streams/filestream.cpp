@@ -96,6 +96,11 @@ CByteStreamPtr CFileStream::Duplicate() {
     return new CFileStream(m_file, m_path);
 }
 
+bool CFileStream::Finish() {
+    m_file->CheckWrites();
+    return !HasFailed();
+}
+
 bool CFileStream::HasFailed() const {
     return !IsValid() || IByteStream::HasFailed() || m_file->LastError() != platform::NoError;
 }

@@ -38,6 +38,7 @@ public:
     [[nodiscard]] std::u16string GetName() const override { return m_path; }
     [[nodiscard]] CByteStreamPtr Duplicate() override;
 
+    bool Finish() override;
     [[nodiscard]] bool HasFailed() const override;
     // For all duplicates. False when a write has failed, or when the system only now tells that one has.
     bool Close() { return m_file->Close() == platform::NoError; }

@@ -11,7 +11,18 @@
 #include <numeric>
 #include <random>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <unistd.h>
+
+static bool closingFails = false;
+
+// In place of the system's own for the whole program.
+extern "C" int close(int descriptor) {
+    const int result = static_cast<int>(syscall(SYS_close, descriptor));
+    if (!closingFails) return result;
+    errno = ENOSPC;
+    return -1;
+}
 
 namespace {
 
@@ -496,6 +507,20 @@ TEST(Failures, AFullDiskIsToldWhoeverFlushesLast) {
         EXPECT_FALSE(write(60000, finishes));
         EXPECT_FALSE(write(100000, finishes));
     }
+}
+
+// As file servers do that find out late that there is no room.
+TEST(Failures, WhatOnlyClosingTellsIsTold) {
+    const TestFolder folder;
+    const auto file = MakeObject<CFileStream>(folder.Path("out"), FileMode::CreateReadWrite, nullptr);
+    EXPECT_EQ(file->Write(Bytes(10).data(), 10), 10u);
+    EXPECT_TRUE(file->Finish());
+    closingFails = true;
+    EXPECT_FALSE(file->Finish());
+    closingFails = false;
+    EXPECT_EQ(file->GetErrorCode(), platform::DiskFull);
+    EXPECT_TRUE(file->IsValid());
+    EXPECT_FALSE(file->Close());
 }
 
 TEST(Failures, AClosedPipeIsTold) {
