@@ -10,15 +10,6 @@
 
 namespace platform {
 
-namespace {
-
-bool EqualIgnoringCase(std::u16string_view a, std::u16string_view b) {
-    const auto lower = [](char16_t c) { return c >= 'A' && c <= 'Z' ? char16_t(c + 32) : c; };
-    return std::ranges::equal(a, b, {}, lower, lower);
-}
-
-} // namespace
-
 bool Exists(std::u16string_view path) {
     Code code;
     const std::optional<std::string> name = SystemPath(path, code);
@@ -65,6 +56,11 @@ Code MakeFolder(std::u16string_view path) {
     if (!name) return code;
     if (mkdir(name->c_str(), 0777) == 0) return NoError;
     return errno == ENOENT ? PathNotFound : CodeFromErrno(errno);
+}
+
+bool EqualIgnoringCase(std::u16string_view a, std::u16string_view b) {
+    const auto lower = [](char16_t c) { return c >= 'A' && c <= 'Z' ? char16_t(c + 32) : c; };
+    return std::ranges::equal(a, b, {}, lower, lower);
 }
 
 std::u16string FindIgnoringCase(std::u16string_view folder, std::u16string_view name) {

@@ -21,8 +21,10 @@ struct Entry {
 Code ListFolder(std::u16string_view folder, std::vector<Entry>& entries);
 // One level: code 3 when the parent is missing, 183 when the name is taken.
 Code MakeFolder(std::u16string_view path);
+// Only the letters A to Z have a case.
+[[nodiscard]] bool EqualIgnoringCase(std::u16string_view a, std::u16string_view b);
 // The path of `name` in `folder` as it is written there: itself when it exists, else the first entry that
-// differs only in the case of A to Z. Empty when there is none.
+// differs only in case. Empty when there is none.
 [[nodiscard]] std::u16string FindIgnoringCase(std::u16string_view folder, std::u16string_view name);
 
 } // namespace platform

@@ -7,14 +7,6 @@
 namespace BSE {
 namespace {
 
-char16_t ToLower(char16_t character) {
-    return character >= u'A' && character <= u'Z' ? static_cast<char16_t>(character + 0x20) : character;
-}
-
-bool EqualsIgnoringCase(std::u16string_view a, std::u16string_view b) {
-    return std::ranges::equal(a, b, {}, ToLower, ToLower);
-}
-
 std::u16string_view FolderOf(std::u16string_view path) {
     const std::size_t separator = path.rfind(u'/');
     return separator == path.npos ? std::u16string_view()
@@ -57,7 +49,7 @@ std::optional<std::u16string_view> CFile::GetExtension() const {
 
 bool CFile::HasExtension(std::u16string_view extension, bool ignoreCase) const {
     const auto own = GetExtension();
-    return own && (ignoreCase ? EqualsIgnoringCase(*own, extension) : *own == extension);
+    return own && (ignoreCase ? platform::EqualIgnoringCase(*own, extension) : *own == extension);
 }
 
 void CFile::Combine(const CFile& folder, std::u16string_view name) {
@@ -126,7 +118,7 @@ CFileFinder::CFileFinder(const CFile& folder, bool filesOnly, std::u16string_vie
     std::erase_if(m_entries, [&](const platform::Entry& entry) {
         const std::u16string_view name = entry.name;
         return (filesOnly && entry.isFolder) || name.size() < ending.size() ||
-               !EqualsIgnoringCase(name.substr(name.size() - ending.size()), ending);
+               !platform::EqualIgnoringCase(name.substr(name.size() - ending.size()), ending);
     });
 }
 

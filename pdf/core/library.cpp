@@ -1,9 +1,9 @@
 #include "pdf/core/library.h"
 
 #include "base/library.h"
-#include "base/streams/file.h"
 #include "base/streams/filestream.h"
 #include "base/trace.h"
+#include "platform/folder.h"
 #include "platform/path.h"
 
 #include <atomic>
@@ -17,18 +17,23 @@ constexpr std::size_t kLongestEngineName = 1023;
 
 constinit std::atomic<CLibrary*> theLibrary{nullptr};
 
-BSE::CFile GetModuleFolder(std::u16string_view name) {
-    return BSE::CFile(BSE::CFile(BSE::CLibrary::GetInstance().GetModuleDirectory()), name);
+// Whatever the case of their letters, since these names come from systems that ignore it; empty when missing.
+std::u16string FindIn(std::u16string_view folder, std::u16string_view name) {
+    return folder.empty() ? std::u16string() : platform::FindIgnoringCase(folder, name);
+}
+
+std::u16string FindModuleFolder(std::u16string_view name) {
+    return FindIn(BSE::CLibrary::GetInstance().GetModuleDirectory(), name);
 }
 
 // The first of these names that exists, beside this module or among the machine's profiles.
 std::u16string FindProfile(std::initializer_list<std::u16string_view> names) {
     std::vector<std::u16string> folders = platform::ColourProfileFolders();
-    folders.insert(folders.begin(), GetModuleFolder(u"Icc").GetPath());
+    folders.insert(folders.begin(), FindModuleFolder(u"Icc"));
     for (const std::u16string_view name : names) {
         for (const std::u16string& folder : folders) {
-            const BSE::CFile profile(BSE::CFile(folder), name);
-            if (profile.Exists()) return profile.GetPath();
+            const std::u16string profile = FindIn(folder, name);
+            if (!profile.empty()) return profile;
         }
     }
     return {};
@@ -53,7 +58,7 @@ void CLibrary::DestroyInstance() {
 }
 
 CLibrary::CLibrary()
-    : m_rgbProfile(FindProfile({u"sRGB Color Space Profile.icm", u"sRGB.icc", u"srgb.icc"})),
+    : m_rgbProfile(FindProfile({u"sRGB Color Space Profile.icm", u"sRGB.icc"})),
       m_cmykProfile(FindProfile({u"USWebCoatedSWOP.icc", u"default_cmyk.icc"})) {
     BSE::Trace(BSE::TraceSeverity::Information, kComponent, "Initialized Ostaro PDF Library, version %s",
                BSE::kLibraryVersion);
@@ -93,8 +98,9 @@ const BSE::CIniFile* CLibrary::GetFontsIni() {
     const std::lock_guard lock(m_lock);
     if (!m_hasLookedForFontsIni) {
         m_hasLookedForFontsIni = true;
-        const BSE::CFile path(GetModuleFolder(u"Fonts"), u"fonts.ini");
-        const auto file = BSE::MakeObject<BSE::CFileStream>(path.GetPath(), BSE::FileMode::Read, nullptr);
+        const std::u16string path = FindIn(FindModuleFolder(u"Fonts"), u"fonts.ini");
+        if (path.empty()) return nullptr; // no path would be the standard input
+        const auto file = BSE::MakeObject<BSE::CFileStream>(path, BSE::FileMode::Read, nullptr);
         if (file->IsValid()) m_fontsIni = BSE::CIniFile::Load(file);
     }
     return m_fontsIni.Get();

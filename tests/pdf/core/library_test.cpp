@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 
 using namespace PDF;
 
@@ -36,6 +37,17 @@ TEST(PdfLibrary, MakesEnginesByTheSelectedName) {
     EXPECT_FALSE(library.GetCMS(nullptr, true));
     EXPECT_EQ(requestedEngine, std::string(1023, 'x'));
     library.SetServices({});
+}
+
+TEST(PdfLibrary, FindsTheFontListWhateverItsCase) {
+    const std::filesystem::path program = platform::PathBytes(platform::ExecutablePath());
+    const std::filesystem::path folder = program.parent_path() / "FONTS";
+    std::filesystem::create_directory(folder);
+    std::ofstream(folder / "Fonts.INI") << "[Replace]\nArial=Helvetica\n";
+    const BSE::CIniFile* list = CLibrary::GetLibrary().GetFontsIni();
+    std::filesystem::remove_all(folder);
+    ASSERT_TRUE(list);
+    EXPECT_TRUE(list->GetSection(u"replace"));
 }
 
 TEST(PdfLibrary, NamesOnlyProfilesThatExist) {
