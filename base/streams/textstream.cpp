@@ -106,7 +106,8 @@ int CTextInputStream::ReadNarrow() {
     std::string sequence(1, static_cast<char>(first));
     while (sequence.size() < SequenceLength(first) && IsContinuation(m_input->PeekByte()))
         sequence += static_cast<char>(m_input->ReadByte());
-    if (const auto units = Utf8ToUtf16(sequence)) {
+    // What lies beyond Unicode comes out empty.
+    if (const auto units = Utf8ToUtf16(sequence); units && !units->empty()) {
         m_pending = *units;
     } else {
         for (const char byte : sequence)

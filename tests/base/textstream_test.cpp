@@ -43,6 +43,13 @@ TEST(TextInput, RecognisesEncodings) {
     for (const auto& test : cases) EXPECT_EQ(ReadAll(test.bytes, test.asked), test.text) << test.name;
 }
 
+// Valid by its bits, but no character: each sequence once brought the next one a call deeper.
+TEST(TextInput, EndlessNonsenseIsStillText) {
+    std::string bytes;
+    for (int i = 0; i < 500'000; ++i) bytes += "\xF4\x90\x80\x80";
+    EXPECT_EQ(ReadAll(bytes, TextEncoding::Utf8).size(), bytes.size());
+}
+
 TEST(TextInput, TellsHowLinesEnd) {
     const auto in = MakeObject<CTextInputStream>(FromBytes("a\rb\r\n\nabcdef\r"), TextEncoding::Utf8,
                                                  ByteOrder::Little, 4);
