@@ -67,4 +67,6 @@ template <typename T>
 using CObjectArray = CBasicArray<CObjectPtr<T>>;
 using CIObjectArray = CObjectArray<IObject>;
 
+using CStringArray = CBasicArray<std::u16string>;
+
 } // namespace BSE

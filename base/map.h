@@ -168,6 +168,9 @@ using CPtrMap = CBasicMap<K, V*>;
 template <typename K, typename V>
 using CObjectMap = CBasicMap<K, CObjectPtr<V>>;
 
+template <typename K>
+using CIObjectMap = CObjectMap<K, IObject>;
+
 using CStringMap = CBasicMap<std::u16string, std::u16string>;
 
 } // namespace BSE

@@ -34,8 +34,8 @@ Calendar Utc(std::int64_t unixMs) {
 }
 
 Calendar Local(std::int64_t unixMs) {
-    // Unlike localtime, localtime_r needn't look at the time zone by itself. The C library guards the zone too,
-    // but with a lock that ThreadSanitizer can't see.
+    // Unlike localtime, localtime_r needn't look at the time zone by itself. The C library guards the zone
+    // too, but with a lock that ThreadSanitizer can't see.
     static std::mutex zoneLock;
     const std::lock_guard lock(zoneLock);
     tzset();
