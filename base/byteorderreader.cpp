@@ -2,6 +2,7 @@
 
 #include "base/errorcodes.h"
 #include "common/byteorder.h"
+#include "common/checked.h"
 
 #include <algorithm>
 #include <cstring>
@@ -29,9 +30,8 @@ public:
     }
     [[nodiscard]] std::int64_t GetPos() override { return ToUnits(Source() ? Source()->GetPos() : -1); }
     bool SetPos(std::int64_t position) override {
-        std::int64_t bytes = -1;
-        if (position >= 0 && __builtin_mul_overflow(position, std::int64_t{kSize}, &bytes)) return false;
-        return Moved(Source() && Source()->SetPos(bytes));
+        const auto bytes = position < 0 ? -1 : common::CheckedMultiply(position, kSize);
+        return bytes && Moved(Source() && Source()->SetPos(*bytes));
     }
     [[nodiscard]] std::uint64_t GetBufferSize() const override {
         return Source() ? Source()->GetBufferSize() / kSize : 0;
@@ -128,8 +128,7 @@ private:
 
     [[nodiscard]] IStreamBase<T>* Source() const { return this->m_source.Get(); }
     static std::int64_t ToBytes(std::int64_t units) {
-        std::int64_t bytes = -1;
-        return units < 0 || __builtin_mul_overflow(units, std::int64_t{kSize}, &bytes) ? -1 : bytes;
+        return units < 0 ? -1 : common::CheckedMultiply(units, kSize).value_or(-1);
     }
     void Store(unsigned char* to, T unit) const {
         if (m_order == ByteOrder::Big) {

@@ -1,17 +1,12 @@
 #include "base/filters/ascii.h"
 
 #include "base/errorcodes.h"
+#include "common/hexdigit.h"
 
 namespace BSE {
 namespace {
 
 constexpr std::uint64_t kLargestGroup = 0xFFFFFFFF;
-
-int HexDigit(int byte) {
-    if (byte >= '0' && byte <= '9') return byte - '0';
-    const int letter = byte | 0x20;
-    return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
-}
 
 } // namespace
 
@@ -140,7 +135,7 @@ int CASCIIHexDecodeFilter::ReadPair() {
     int high = -1;
     while (true) {
         const int byte = m_input->ReadByte();
-        const int digit = HexDigit(byte);
+        const int digit = common::GetHexValue(byte);
         if (digit >= 0) {
             if (high >= 0) return high << 4 | digit;
             high = digit;

@@ -2,6 +2,7 @@
 
 #include "base/streams/file.h"
 #include "base/trace.h"
+#include "common/checked.h"
 #include "platform/path.h"
 
 #include <algorithm>
@@ -64,10 +65,8 @@ void CFileStream::Open(std::u16string_view path, FileMode mode, IErrorContext* c
 }
 
 bool CFileStream::Skip(std::uint64_t count) {
-    std::int64_t target = 0;
-    if (__builtin_add_overflow(m_position, static_cast<std::int64_t>(count), &target) || target < 0)
-        return false;
-    return SetPos(target);
+    const auto target = common::CheckedAdd(m_position, static_cast<std::int64_t>(count));
+    return target && *target >= 0 && SetPos(*target);
 }
 
 bool CFileStream::SetPos(std::int64_t position) {

@@ -1,6 +1,7 @@
 #include "base/streams/window.h"
 
 #include "base/trace.h"
+#include "common/checked.h"
 
 #include <algorithm>
 
@@ -24,9 +25,8 @@ std::uint64_t CEmbeddedStream::GetBufferSize() const {
 }
 
 bool CEmbeddedStream::MoveBase() {
-    std::int64_t target = 0;
-    return m_inner.IsValid() && !__builtin_add_overflow(m_offset, m_position, &target) &&
-           m_inner->SetPos(target);
+    const auto target = common::CheckedAdd(m_offset, m_position);
+    return target && m_inner.IsValid() && m_inner->SetPos(*target);
 }
 
 std::uint64_t CEmbeddedStream::Read(unsigned char* to, std::uint64_t count) {

@@ -5,6 +5,8 @@
 
 #include <cstdint>
 
+#include "common/checked.h"
+
 namespace jbig2 {
 
 class JB2_Work_Limit {
@@ -22,8 +24,8 @@ public:
     }
     // A bitmap, with what its rows cost besides their pixels.
     [[nodiscard]] bool Spend(std::uint64_t width, std::uint64_t height) {
-        std::uint64_t area = 0;
-        return !__builtin_mul_overflow(width + 16, height, &area) && Spend(area);
+        const auto area = common::CheckedMultiply(width + 16, height);
+        return area && Spend(*area);
     }
 
 private:

@@ -2,6 +2,8 @@
 // PDFDocEncoding or UTF-16 (ISO 32000-1, 7.3.4, 7.3.5, 7.9.2).
 #pragma once
 
+#include "common/hexdigit.h"
+
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -61,12 +63,7 @@ public:
     [[nodiscard]] bool IsSameText(const CString& other) const;
 };
 
-// -1 for what is no hexadecimal digit.
-[[nodiscard]] constexpr int GetHexValue(int byte) {
-    if (byte >= '0' && byte <= '9') return byte - '0';
-    const int letter = byte | 0x20;
-    return byte >= 0 && letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
-}
+using common::GetHexValue;
 
 // The name as a file shows it: a solidus, then its bytes with #xx for all that is no regular character.
 [[nodiscard]] std::string FormatName(std::string_view name);
