@@ -2,36 +2,52 @@
 #pragma once
 
 #include "optimizer/options.h"
+#include "optimizer/redundantobjects.h"
 #include "pdf/document/documentcopier.h"
+
+#include <string_view>
 
 namespace PDF {
 
-class COptimizer : public CDocumentCopier {
+// Open, any number of SaveAs, Close. The options outlive the documents and count from the next save on.
+//
+// Images, fonts and the content of pages are copied as they are; each save tells the trace which of its
+// options that leaves without effect.
+class COptimizer final : public CDocumentCopier {
 public:
-    using CDocumentCopier::CDocumentCopier;
+    explicit COptimizer(BSE::IErrorContext* errors) : CDocumentCopier(errors), m_errors(errors) {}
 
     [[nodiscard]] COptions& GetOptions() { return m_options; }
 
-    bool Open(BSE::CByteStreamPtr stream, const CTextString& password = {}) {
-        Close();
-        return CDocumentCopier::Open(std::move(stream), password);
-    }
-    // A version that was asked for belongs to the open document.
-    bool Close() {
-        if (GetInput().IsOpen()) GetOutput().SetVersionCode(0);
-        return CDocumentCopier::Close();
-    }
-    bool SaveAs(BSE::CByteStreamPtr stream, const CProtection& protection = {}) {
-        SetLinearize(m_options.linearize);
-        return CDocumentCopier::SaveAs(std::move(stream), protection);
-    }
+    bool Open(BSE::CByteStreamPtr stream, const CTextString& password = {});
+    bool Close();
+    // Nothing is thrown: what went wrong is reported, and the stream holds nothing of use. The input stays
+    // open.
+    bool SaveAs(BSE::CByteStreamPtr stream, const CProtection& protection = {});
 
     // For the next save. Nothing changes fonts yet.
     bool RenameFont(std::u16string_view, std::u16string_view) { return false; }
     bool UnembedFont(std::u16string_view) { return false; }
 
 private:
+    CObjectPtr Indirect(const CObjectPtr& object) override;
+    CObjectPtr DictEntry(const CObjectPtr& dictionary, std::string_view key,
+                         const CObjectPtr& value) override;
+    void CopyCatalogEntry(std::string_view key, const CObjectPtr& value) override;
+
+    void Analyze();
+    [[nodiscard]] CVersion GetOutputVersion() const;
+    [[nodiscard]] bool IsStripped(std::uint32_t parts) const { return (m_options.strip & parts) != 0; }
+    [[nodiscard]] bool IsLeftOut(const CObjectPtr& dictionary, std::string_view key) const;
+    [[nodiscard]] CObjectPtr CopyForm(const CObjectPtr& form);
+    [[nodiscard]] CObjectPtr CopyThreads(const CObjectPtr& threads);
+    [[nodiscard]] CObjectPtr CopyMetadata(const CObjectPtr& metadata);
+
+    BSE::IErrorContext* m_errors;
     COptions m_options;
+    CRedundantObjectOptimizer m_redundantObjects;
+    bool m_isSearched = false; // for redundant objects of m_searchedScope
+    CRedundantObjectOptimizer::Scope m_searchedScope{};
 };
 
 } // namespace PDF

@@ -1,0 +1,216 @@
+#include "optimizer/optimizer.h"
+
+#include "base/errorcodes.h"
+#include "base/errorhandlers.h"
+#include "base/streams/filter.h"
+#include "tests/pdf/core/memoryfile.h"
+
+#include <gtest/gtest.h>
+
+#include <new>
+#include <regex>
+
+using namespace PDF;
+
+namespace {
+
+std::string Stream(const std::string& entries, const std::string& data) {
+    return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
+}
+
+// With one of each part that can be stripped.
+const std::vector<std::string> kWholeDocument = {
+    "<</Type/Catalog/Pages 2 0 R/Threads[4 0 R]/PieceInfo<</A 1>>/OutputIntents[<</S/GTS_PDFA1>>]"
+    "/StructTreeRoot 7 0 R/AcroForm<</Fields[9 0 R]>>/SpiderInfo<</V 1>>/Metadata 10 0 R/Outlines 11 0 R"
+    "/PageMode/UseOutlines/CREOx 1/HDAG 1/Creo 1/Perms<</DocMDP 1>>>>",
+    "<</Type/Pages/Count 1/Kids[3 0 R]>>",
+    "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Thumb 6 0 R/B[5 0 R]/PieceInfo<</A 1>>/Annots[9 0 R]"
+    "/Resources<</XObject<</X 6 0 R>>>>>>",
+    "<</Type/Thread/F 5 0 R/I<</Title(Thread)>>>>",
+    "<</Type/Bead/T 4 0 R/N 5 0 R/V 5 0 R/P 3 0 R/R[0 0 1 1]>>",
+    Stream("/Subtype/Image/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8/Alternates[]"
+           "/PieceInfo<<>>/Metadata 10 0 R",
+           "x"),
+    "<</Type/StructTreeRoot/K 8 0 R>>",
+    "<</Type/StructElem/S/P/P 7 0 R/Pg 3 0 R/K 0>>",
+    "<</Type/Annot/Subtype/Widget/FT/Tx/T(field)/Rect[0 0 1 1]/P 3 0 R>>",
+    Stream("/Type/Metadata/Subtype/XML",
+           "<pdfaid:part>1</pdfaid:part><pdfaid:conformance>A</pdfaid:conformance>"),
+    "<</Type/Outlines/First 12 0 R/Last 12 0 R/Count 1>>",
+    "<</Title(Item)/Parent 11 0 R/SE 8 0 R/Dest[3 0 R/Fit]>>",
+};
+
+CMemory Save(COptimizer& optimizer) {
+    const auto output = BSE::MakeObject<BSE::CMemoryStream>();
+    EXPECT_TRUE(optimizer.SaveAs(output));
+    return output;
+}
+
+std::string WithoutDatesAndIds(const CMemory& file) {
+    return std::regex_replace(ReadText(file), std::regex("/ModDate[^\n]*|/ID ?\\[[^\\]]*\\]"), "");
+}
+
+// The parts that the document has, one word each.
+std::string ListParts(CDocument& document) {
+    const CObjectPtr catalog = document.GetCatalog();
+    const CObjectPtr page = document.GetPage(1).GetObject();
+    const CObjectPtr image = page["Resources"]["XObject"]["X"];
+    const CObjectPtr item = catalog["Outlines"]["First"];
+    std::string parts;
+    for (const auto& [name, part] : {
+             std::pair("threads", catalog["Threads"][0]["F"]["P"]),
+             std::pair("beads", page["B"][0]["N"]),
+             std::pair("metadata", catalog["Metadata"]),
+             std::pair("image-metadata", image["Metadata"]),
+             std::pair("pieces", catalog["PieceInfo"]),
+             std::pair("page-pieces", page["PieceInfo"]),
+             std::pair("structure", catalog["StructTreeRoot"]["K"]["Pg"]),
+             std::pair("item-structure", item["SE"]),
+             std::pair("thumb", page["Thumb"]),
+             std::pair("spider", catalog["SpiderInfo"]),
+             std::pair("alternates", image["Alternates"]),
+             std::pair("form", catalog["AcroForm"]["Fields"][0]["T"]),
+             std::pair("intents", catalog["OutputIntents"]),
+             std::pair("outlines", item["Dest"][0]["MediaBox"]),
+             std::pair("mode", catalog["PageMode"]),
+             std::pair("other-case", catalog["Creo"]),
+             std::pair("private", catalog["CREOx"]),
+             std::pair("private", catalog["HDAG"]),
+             std::pair("permissions", catalog["Perms"]),
+         })
+        if (part) parts += std::string(name) + " ";
+    return parts;
+}
+
+} // namespace
+
+TEST(Optimizer, StripsExactlyWhatIsAskedFor) {
+    const std::string all =
+        "threads beads metadata image-metadata pieces page-pieces structure item-structure "
+        "thumb spider alternates form intents outlines mode other-case ";
+    struct Case {
+        std::uint32_t strip;
+        std::vector<std::string> gone;
+    };
+    COptimizer optimizer(nullptr);
+    ASSERT_TRUE(optimizer.Open(MakeMemory(SpellFile(kWholeDocument))));
+    for (const auto& [strip, gone] : {
+             Case{0, {}},
+             Case{eStripThreads, {"threads", "beads"}},
+             Case{eStripMetadata, {"metadata", "image-metadata"}},
+             Case{eStripPieceInfo, {"pieces", "page-pieces"}},
+             Case{eStripStructTree, {"structure", "item-structure"}},
+             Case{eStripThumb, {"thumb"}},
+             Case{eStripSpider, {"spider"}},
+             Case{eStripAlternates, {"alternates"}},
+             Case{eStripForms, {"form"}},
+             Case{eStripOutputIntents, {"intents"}},
+             Case{0, {}},
+         }) {
+        std::string expected = " " + all;
+        for (const std::string& part : gone) expected.erase(expected.find(" " + part + " "), part.size() + 1);
+        optimizer.GetOptions().strip = strip;
+        CDocument copy;
+        ASSERT_TRUE(copy.Open(Save(optimizer)));
+        EXPECT_EQ(" " + ListParts(copy), expected) << strip;
+    }
+}
+
+// What the version record says, the metadata say as well.
+TEST(Optimizer, ClaimsOnlyWhatIsLeftOfPDFA) {
+    struct Case {
+        std::uint32_t strip;
+        std::string_view version;
+    };
+    COptimizer optimizer(nullptr);
+    ASSERT_TRUE(optimizer.Open(MakeMemory(SpellFile(kWholeDocument))));
+    for (const auto& [strip, version] :
+         {Case{eStripStructTree, "pdfa-1b"}, Case{eStripOutputIntents, "pdf1.4"},
+          Case{eStripMetadata, "pdf1.4"}, Case{eStripThreads, "pdfa-1a"}}) {
+        optimizer.GetOptions().strip = strip;
+        CDocument copy;
+        ASSERT_TRUE(copy.Open(Save(optimizer)));
+        EXPECT_EQ(copy.GetVersion().GetName(), version) << strip;
+    }
+    optimizer.GetOutput().SetMinVersion(1, 6);
+    CDocument copy;
+    ASSERT_TRUE(copy.Open(Save(optimizer)));
+    EXPECT_EQ(copy.GetVersion().GetName(), "pdf1.6");
+}
+
+TEST(Optimizer, KeepsFormsWithoutSignedFields) {
+    struct Case {
+        std::string form;
+        std::string kept; // the names of the fields; "-" without a form
+        std::uint32_t code;
+    };
+    const std::string signedField = "<</T(s)/FT/Sig/V<</Filter/F>>>>";
+    const std::string unsignedField = "<</T(u)/FT/Sig>>";
+    const std::string parent = "<</T(p)/Kids[" + signedField + "]>>";
+    for (const auto& [form, kept, code] : {
+             Case{"/SigFlags 3/Fields[" + signedField + unsignedField + "<</T(t)/FT/Tx>>]", "ut", 0},
+             Case{"/Fields[" + parent + "]", "p", 0},
+             Case{"/Fields[" + signedField + "]", "-", PDF_OPT_W_RMSIGANNOT},
+             Case{"/Fields[]/DR<<>>", "-", 0},
+             Case{"/DR<<>>", "-", 0},
+             Case{"/Fields[]/XFA(x)", "", 0},
+             Case{"/Fields[" + signedField + "]/XFA(x)", "", 0},
+         }) {
+        BSE::CAPIErrorHandler errors;
+        errors.SetReportLevel(BSE::ReportLevel::RecordOnly);
+        COptimizer optimizer(&errors);
+        ASSERT_TRUE(optimizer.Open(MakeMemory(
+            SpellFile({"<</Pages 2 0 R/AcroForm<<" + form + ">>>>", "<</Kids[3 0 R]>>", "<</Type/Page>>"}))));
+        CDocument copy;
+        ASSERT_TRUE(copy.Open(Save(optimizer)));
+        const CObjectPtr found = copy.GetAcroForm();
+        std::string names = found ? "" : "-";
+        for (int i = 0; i < found["Fields"].GetSize(); ++i)
+            names += found["Fields"][i]["T"].GetString().GetBytes();
+        EXPECT_EQ(names, kept) << form;
+        EXPECT_FALSE(found["SigFlags"]);
+        EXPECT_EQ(errors.GetLastCode(), code) << form;
+    }
+}
+
+TEST(Optimizer, SavesTheSameAgainAndHeedsChangedOptions) {
+    const std::string image = Stream("/Subtype/Image/Width 1/Height 1", std::string(3000, 'x'));
+    COptimizer optimizer(nullptr);
+    ASSERT_TRUE(optimizer.Open(
+        MakeMemory(SpellFile({"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>",
+                              "<</Type/Page/Resources<</XObject<</A 4 0 R/B 5 0 R>>>>>>", image, image}))));
+    const std::string plain = WithoutDatesAndIds(Save(optimizer));
+    optimizer.GetOptions().removeRedundantObjects = true;
+    const std::string small = WithoutDatesAndIds(Save(optimizer));
+    EXPECT_LT(small.size(), plain.size() - 3000);
+    EXPECT_EQ(WithoutDatesAndIds(Save(optimizer)), small);
+    optimizer.GetOptions().removeRedundantObjects = false;
+    EXPECT_EQ(WithoutDatesAndIds(Save(optimizer)), plain);
+}
+
+TEST(Optimizer, SurvivesExceptions) {
+    // Runs out of memory a little after the start.
+    class CTightStream final : public BSE::CDelegateFilter {
+    public:
+        using CDelegateFilter::CDelegateFilter;
+        std::uint64_t Write(const unsigned char* from, std::uint64_t count) override {
+            if (GetPos() > 0) throw std::bad_alloc();
+            return CDelegateFilter::Write(from, count);
+        }
+    };
+    BSE::CAPIErrorHandler errors;
+    errors.SetReportLevel(BSE::ReportLevel::RecordOnly);
+    COptimizer optimizer(&errors);
+    EXPECT_FALSE(optimizer.SaveAs(BSE::MakeObject<BSE::CMemoryStream>()));
+    std::vector<std::string> objects = kWholeDocument;
+    objects[5] = Stream("/Subtype/Image", std::string(100000, 'x'));
+    ASSERT_TRUE(optimizer.Open(MakeMemory(SpellFile(objects))));
+    const auto output = BSE::MakeObject<BSE::CMemoryStream>();
+    EXPECT_FALSE(optimizer.SaveAs(BSE::MakeObject<CTightStream>(output)));
+    EXPECT_EQ(errors.GetLastCode(), 0x80308001);
+    EXPECT_TRUE(optimizer.Close());
+    EXPECT_EQ(ReadText(output).find("trailer"), std::string::npos);
+    ASSERT_TRUE(optimizer.Open(MakeMemory(SpellFile(objects))));
+    CDocument copy;
+    EXPECT_TRUE(copy.Open(Save(optimizer)));
+}
