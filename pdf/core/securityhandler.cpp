@@ -32,7 +32,6 @@ bool StartsLikeXml(const BSE::CByteStreamPtr& stream) {
 
 std::unique_ptr<CSecurityHandler> CSecurityHandler::Create(CFile& file) {
     const CObjectPtr dictionary = file.GetEncrypt();
-    if (!dictionary.IsDictionary()) return nullptr;
     if (dictionary["Filter"].IsName("Standard")) {
         auto handler = std::make_unique<CStandardSecurityHandler>(file);
         if (handler->IsValid()) return handler;

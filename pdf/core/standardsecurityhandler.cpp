@@ -128,6 +128,11 @@ void HardenHash(std::string_view password, std::string_view userValue, unsigned 
     common::Wipe(data.data(), data.size());
 }
 
+// In bytes. Writers count in bits, or in bytes.
+int ToKeyLength(int length) {
+    return length < 40 ? length : length / 8;
+}
+
 std::unique_ptr<CCryptAlgorithm> CreateCryptFilter(const CObjectPtr& encrypt, std::string_view key) {
     const CObjectPtr filters = encrypt["CF"];
     const CObjectPtr name = encrypt[key];
@@ -160,12 +165,18 @@ CStandardSecurityHandler::CStandardSecurityHandler(CFile& file) : m_fileId(file.
         m_permissionsValue = encrypt["Perms"].GetString();
     }
     if (m_version >= 4) {
-        m_keyLength = m_version == 4 ? 16 : 32;
         m_stringAlgorithm = CreateCryptFilter(encrypt, "StrF");
         m_streamAlgorithm = CreateCryptFilter(encrypt, "StmF");
+        m_keyLength = m_version == 4 ? 16 : 32;
+        m_secretLength = m_keyLength;
+        // Only RC4 leaves a choice, which stands with the crypt filter. Zeros fill up the key then.
+        if (m_version == 4 && m_streamAlgorithm && m_streamAlgorithm->GetName() == "V2") {
+            const CObjectPtr filter = encrypt["CF"][encrypt["StmF"].GetName()];
+            m_secretLength = std::clamp(ToKeyLength(filter["Length"].GetInteger(m_keyLength)), 5, 16);
+        }
     } else {
-        const int length = encrypt["Length"].GetInteger(40); // some writers count bytes
-        m_keyLength = m_version < 2 ? 5 : length < 40 ? length : length / 8;
+        m_keyLength = m_version < 2 ? 5 : ToKeyLength(encrypt["Length"].GetInteger(40));
+        m_secretLength = m_keyLength;
         m_stringAlgorithm = CCryptAlgorithm::CreateByName("V2");
         m_streamAlgorithm = CCryptAlgorithm::CreateByName("V2");
     }
@@ -180,6 +191,7 @@ CStandardSecurityHandler::CStandardSecurityHandler(CFile& target, const CTextStr
     m_version = isNamed("AESV3") ? 5 : isNamed("AESV2") ? 4 : keyLength < 41 ? 1 : 2;
     m_revision = m_version == 1 ? 2 : m_version == 2 ? 3 : m_version;
     m_keyLength = m_version == 5 ? 32 : m_version == 4 ? 16 : keyLength / 8;
+    m_secretLength = m_keyLength;
     // What ISO 32000-1, table 22, reserves: bits 1 and 2 are 0, all others 1.
     m_permissions = static_cast<std::int32_t>((static_cast<std::uint32_t>(permissions) & ~3u) | 0xFFFFF0C0u);
     m_stringAlgorithm = CCryptAlgorithm::CreateByName(stringFilter);
@@ -250,7 +262,8 @@ void CStandardSecurityHandler::ComputeKey(std::string_view password) {
     hash.Update(m_fileId.GetData(), m_fileId.GetLength());
     if (m_revision >= 4 && !m_encryptsMetadata) hash.Update("\xFF\xFF\xFF\xFF", 4);
     hash.Final(m_key.data());
-    if (m_revision >= 3) HashRepeatedly(m_key.data(), GetKey().size());
+    if (m_revision >= 3) HashRepeatedly(m_key.data(), GetSecret().size());
+    std::fill(m_key.begin() + m_secretLength, m_key.end(), 0);
     common::Wipe(padded.data(), padded.size());
 }
 
@@ -258,7 +271,7 @@ void CStandardSecurityHandler::ComputeKey(std::string_view password) {
 void CStandardSecurityHandler::ComputeOwnerKey(std::string_view password, unsigned char* key) const {
     auto padded = PadPassword(password);
     BSE::CHashMD5().Digest(padded.data(), padded.size(), key);
-    if (m_revision >= 3) HashRepeatedly(key, GetKey().size());
+    if (m_revision >= 3) HashRepeatedly(key, GetSecret().size());
     common::Wipe(padded.data(), padded.size());
 }
 
@@ -266,7 +279,7 @@ std::string CStandardSecurityHandler::ComputeOwnerValue() const {
     unsigned char key[BSE::CHashMD5::kLength];
     ComputeOwnerKey(m_ownerPassword, key);
     auto value = PadPassword(m_userPassword);
-    EncryptInRounds({key, GetKey().size()}, m_revision, value.data(), value.size());
+    EncryptInRounds({key, GetSecret().size()}, m_revision, value.data(), value.size());
     common::Wipe(key, sizeof key);
     return std::string(ToText(value.data(), value.size()));
 }
@@ -284,7 +297,7 @@ std::string CStandardSecurityHandler::ComputeUserValue() const {
         count = BSE::CHashMD5::kLength;
         value.replace(count, count, kPadding.substr(0, count));
     }
-    EncryptInRounds(GetKey(), m_revision, bytes, count);
+    EncryptInRounds(GetSecret(), m_revision, bytes, count);
     return value;
 }
 
@@ -299,8 +312,8 @@ bool CStandardSecurityHandler::TryOwnerPassword(std::string_view password) {
     unsigned char key[BSE::CHashMD5::kLength];
     ComputeOwnerKey(password, key);
     std::string userPassword(m_ownerValue.GetBytes().substr(0, kValueLength));
-    DecryptInRounds({key, GetKey().size()}, m_revision, reinterpret_cast<unsigned char*>(userPassword.data()),
-                    userPassword.size());
+    DecryptInRounds({key, GetSecret().size()}, m_revision,
+                    reinterpret_cast<unsigned char*>(userPassword.data()), userPassword.size());
     const bool isRight = TryUserPassword(userPassword);
     common::Wipe(key, sizeof key);
     common::Wipe(userPassword);

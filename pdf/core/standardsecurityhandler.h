@@ -33,6 +33,9 @@ private:
     using Digest = std::array<unsigned char, 32>;
 
     // Revisions 2 to 4.
+    [[nodiscard]] CCryptAlgorithm::Key GetSecret() const {
+        return GetKey().first(static_cast<std::size_t>(m_secretLength));
+    }
     void ComputeKey(std::string_view password);
     void ComputeOwnerKey(std::string_view password, unsigned char* key) const;
     [[nodiscard]] std::string ComputeOwnerValue() const;
@@ -51,6 +54,7 @@ private:
 
     std::int32_t m_revision = 0;
     std::int32_t m_permissions = 0;
+    int m_secretLength = 0; // how much of the key comes from the password
     CString m_fileId;
     CString m_ownerValue; // the entries O, U, OE, UE and Perms
     CString m_userValue;

@@ -232,6 +232,21 @@ TEST(Encryption, ChecksTheDictionary) {
     }
 }
 
+// A crypt filter with a short key: the rest of its 16 bytes is zero.
+TEST(Encryption, FillsUpShortKeysOfCryptFilters) {
+    std::string text = SpellFile({"<</Title<1A0BCCA41BFB898AD673C67B>>>"});
+    text.insert(text.find("/Root"),
+                "/ID[(a)(a)]/Encrypt<</Filter/Standard/V 4/R 4/P -4/StmF/F/StrF/F"
+                "/CF<</F<</CFM/V2/Length 5>>>>/O(" +
+                    std::string(32, 'O') +
+                    ")"
+                    "/U<EBA9E97483DAB1C549682CD7B4622D2500000000000000000000000000000000>>>");
+    CFile file;
+    ASSERT_TRUE(file.Open(MakeMemory(text)));
+    ASSERT_TRUE(file.Authenticate(CTextString()));
+    EXPECT_EQ(file.GetRoot()["Title"].GetString().GetBytes(), "Secret title");
+}
+
 // Metadata may lie plain in an encrypted file, told by a crypt filter of its own.
 TEST(Encryption, LeavesDataUnderIdentityAlone) {
     const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
