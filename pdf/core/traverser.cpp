@@ -6,12 +6,32 @@
 #include "pdf/core/file.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace PDF {
 namespace {
 
 // Levels of containers and references together; a single value adds at most what the parser allows.
 constexpr int kDeepest = 500;
+
+// A crypt filter means nothing in a file without encryption, and most readers stop there. What the copied
+// data were encrypted with is undone when they are read.
+void DropCryptFilter(const CObjectPtr& stream, CFile& source) {
+    const CObjectPtr filters = stream["Filter"];
+    if (!(filters.IsArray() ? filters[0] : filters).IsName("Crypt")) return;
+    const CObjectPtr parameters = stream["DecodeParms"];
+    const CObjectPtr name = (parameters.IsArray() ? parameters[0] : parameters)["Name"];
+    if (name && !name.IsName("Identity") && !name.IsName(source.GetEncrypt()["StmF"].GetName())) return;
+    // New arrays: other streams may share the old ones.
+    for (const auto& [key, old] : {std::pair("Filter", filters), std::pair("DecodeParms", parameters)}) {
+        const CObjectPtr rest = Make<CArrayObject>();
+        for (int i = 1; old.IsArray() && i < old.GetSize(); ++i) rest->Add(old[i]);
+        if (rest->GetSize() > 0)
+            stream->AddEntry(key, rest);
+        else
+            stream->DeleteEntry(key);
+    }
+}
 
 } // namespace
 
@@ -120,6 +140,8 @@ void CObjectCopier::CopyValue(const CObjectPtr& source, const CObjectPtr& target
     target->Lock();
     target->SetValueObject(Traverse(source->GetValueObject()));
     target->SetStreamObject(Traverse(source->GetStreamObject()));
+    if (target.IsStream() && !m_target->GetSecurityHandler())
+        DropCryptFilter(target.GetValueObject(), *m_source);
     target->Unlock();
     source->Unload();
     if (m_store) target->Store(true);

@@ -38,6 +38,30 @@ TEST(Copier, CopiesEachObjectOnce) {
     EXPECT_EQ(ReadText(catalog["Stream"]->GetStream()), "abcde");
 }
 
+TEST(Copier, DropsCryptFiltersWithTheEncryption) {
+    const struct {
+        std::string entries;
+        const char* filter;
+        const char* data;
+    } cases[] = {{"/Filter/Crypt", "", "4142"},
+                 {"/Filter[/Crypt]/DecodeParms[<</Name/Identity>>]", "", "4142"},
+                 {"/Filter[/Crypt/AHx]/DecodeParms[<</Name/Identity>>null]", "AHx", "AB"},
+                 {"/Filter[/Crypt/AHx]/DecodeParms<</Name/Identity>>", "AHx", "AB"},
+                 {"/Filter[/Crypt/AHx]/DecodeParms[<</Name/Other>>null]", "Crypt", "(none)"}};
+    for (const auto& c : cases) {
+        CFile source;
+        ASSERT_TRUE(source.Open(MakeMemory(SpellFile(
+            {"<</Type/Catalog/S 2 0 R>>", "<<" + c.entries + "/Length 4>>\nstream\n4142\nendstream"}))));
+        CFile target;
+        ASSERT_TRUE(target.Create(BSE::MakeObject<BSE::CMemoryStream>()));
+        const CObjectPtr copy = CObjectCopier(source, target).Copy(source.GetRoot())["S"];
+        EXPECT_EQ(copy["Filter"].IsArray() ? copy["Filter"][0].GetName() : copy["Filter"].GetName(),
+                  c.filter);
+        EXPECT_EQ(ReadText(copy->GetStream()), "4142");
+        EXPECT_EQ(ReadText(copy.GetDecodedStream()), c.data);
+    }
+}
+
 TEST(Copier, KeepsStreamsReadableWhenTheirFileIsClosed) {
     const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
     CFile target;
