@@ -63,6 +63,8 @@ bool CFile::ReadStructure() {
     std::vector<Section> sections;
     const bool areAllRead = ReadSections(sections);
     const bool areAllApplied = ApplySections(sections);
+    for (const Section& section : sections)
+        if (section.position < s.lastSection) s.lastUpdate = std::max(s.lastUpdate, section.position);
     s.hasWrongNumbers = !s.table.HasObjectZero();
     if (s.hasWrongNumbers) Report(std::make_unique<CError>(PDF_E_TRAILER));
     DropUndefinedObjects();
@@ -238,6 +240,10 @@ bool CFile::RecoverObject(std::uint32_t number) {
     const bool isNew = found.kind != known.kind || found.position != known.position ||
                        found.streamNumber != known.streamNumber || found.streamIndex != known.streamIndex;
     if (found.kind == CXRefTable::Kind::Unknown || !isNew) return false;
+    // What an update replaced must not come back because the new object is damaged.
+    const bool isReplaced =
+        !s.isRebuilt && s.table.GetAge(number) > s.lastUpdate && s.recovered.GetAge(number) < s.lastUpdate;
+    if (isReplaced) return false;
     s.table.SetEntry(number, found);
     return true;
 }

@@ -1,6 +1,7 @@
 #include "pdf/core/fileparser.h"
 
 #include "base/errorcodes.h"
+#include "pdf/core/characters.h"
 #include "pdf/core/file.h"
 #include "pdf/core/securityhandler.h"
 #include "pdf/core/streamobject.h"
@@ -11,15 +12,7 @@
 namespace PDF {
 namespace {
 
-bool IsDigit(int byte) {
-    return byte >= '0' && byte <= '9';
-}
-bool IsEndOfLine(int byte) {
-    return byte == '\n' || byte == '\r';
-}
-bool IsWhiteSpace(int byte) {
-    return byte == ' ' || IsEndOfLine(byte) || byte == '\t' || byte == '\f' || byte == 0;
-}
+constexpr int kMostWhiteSpace = 1024;
 
 // "%PDF-1.4" and whatever follows.
 std::optional<CVersion::Number> ReadVersion(std::string_view line) {
@@ -290,6 +283,13 @@ bool CFileParser::MoveBackToNumber() {
     return scanner.SetPos(position - digits);
 }
 
+// A damaged table can send every object to the same place: what lies there must not be read at length.
+bool CFileParser::IsNumberNear() {
+    BSE::CBufferedInputStream& input = GetScanner().GetInput();
+    for (int i = 0; i < kMostWhiteSpace && IsWhiteSpace(input.PeekByte()); ++i) input.ReadByte();
+    return IsDigit(input.PeekByte()) || input.PeekByte() == '+';
+}
+
 // A generation that differs from the table's is only reported: the object is there all the same. Strings are
 // encrypted under the one in the header.
 bool CFileParser::ReadObjectHeader(std::int64_t position, bool isKnown, CObjectId& id) {
@@ -300,6 +300,7 @@ bool CFileParser::ReadObjectHeader(std::int64_t position, bool isKnown, CObjectI
         return false;
     };
     if (!Seek(position)) return false;
+    if (isKnown && !(IsNumberNear() && Seek(position))) return fail(PDF_E_OBJNO);
     if (isChecked && position > 0) {
         Seek(position - 1);
         const int before = scanner.GetInput().ReadByte();
@@ -393,18 +394,10 @@ bool CFileParser::HasEndBehind(std::int64_t start, std::int64_t length) {
     BSE::CBufferedInputStream& input = GetScanner().GetInput();
     if (length < 0 || length > GetFile()->GetStream()->GetLength() - start || !input.SetPos(start + length))
         return false;
-    while (IsWhiteSpace(input.PeekByte())) input.ReadByte();
+    for (int i = 0; i < kMostWhiteSpace && IsWhiteSpace(input.PeekByte()); ++i) input.ReadByte();
     for (const char character : std::string_view("endstream"))
         if (input.ReadByte() != character) return false;
     return true;
-}
-
-void CFileParser::ReportNull(std::uint32_t number) {
-    const BSE::CErrorHandler* handler = GetErrorHandler();
-    if (!handler || handler->GetReportLevel() != BSE::ReportLevel::Everything) return;
-    auto notice = std::make_unique<BSE::CError>(PDF_I_NULL);
-    notice->GetProperties().SetInt("obj", static_cast<std::int32_t>(number));
-    Report(std::move(notice));
 }
 
 } // namespace PDF

@@ -55,8 +55,8 @@ private:
     void ReadValue(CIndirectObject& object, CObjectId id, bool isKnown);
     [[nodiscard]] CObjectPtr ReadStream(CObjectId id, const CObjectPtr& dictionary, bool isKnown);
     [[nodiscard]] bool HasEndBehind(std::int64_t start, std::int64_t length);
-    void ReportNull(std::uint32_t number);
     bool MoveBackToNumber();
+    bool IsNumberNear();
     void Expect(bool isRight, std::uint32_t warning);
     void ReportCode(std::uint32_t code);
 

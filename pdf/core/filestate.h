@@ -46,6 +46,7 @@ struct CFile::State {
     XRefKind kind = XRefKind::Unknown;
     std::int64_t headerOffset = 0;
     std::int64_t lastSection = 0; // Prev of the next one; 0 when there is none to rely on
+    std::int64_t lastUpdate = 0;  // objects from here on belong to the newest revision; 0 for the only one
     std::int64_t originalEnd = 0; // objects from here on were written by us
     CVersion::Number fileVersion{1, 4};
     CVersion version;

@@ -36,11 +36,6 @@ bool IsStrayWord(TTokenType type) {
     return type == TTokenType::Unlisted || type == TTokenType::Reference || type > TTokenType::End;
 }
 
-bool WantsEverything(BSE::IErrorContext& context) {
-    const BSE::CErrorHandler* handler = context.GetErrorHandler();
-    return handler && handler->GetReportLevel() == BSE::ReportLevel::Everything;
-}
-
 } // namespace
 
 CParser::CParser(CFile& file)
@@ -227,15 +222,19 @@ bool CParser::ReadCompressedObject(CIndirectObject& object, std::int64_t offset)
         m_scanner->GetToken();
         value = ParseObject(); // the object stream was decrypted as a whole
     }
-    if (!value && WantsEverything(*this)) {
-        auto error = std::make_unique<BSE::CError>(PDF_I_NULL);
-        error->GetProperties().SetInt("obj", static_cast<std::int32_t>(object.GetObjNumber()));
-        Report(std::move(error));
-    }
+    if (!value) ReportNull(object.GetObjNumber());
     SetObjectNumber(outer);
     const bool found = value != nullptr;
     object.SetLoaded(std::move(value), {});
     return found;
+}
+
+void CParser::ReportNull(std::uint32_t number) {
+    const BSE::CErrorHandler* handler = GetErrorHandler();
+    if (!handler || handler->GetReportLevel() != BSE::ReportLevel::Everything) return;
+    auto notice = std::make_unique<BSE::CError>(PDF_I_NULL);
+    notice->GetProperties().SetInt("obj", static_cast<std::int32_t>(number));
+    Report(std::move(notice));
 }
 
 void CParser::AddContext(BSE::IError& error) {

@@ -48,6 +48,10 @@ public:
     // The object that errors are reported for; returns the one before, to be put back after a nested read.
     std::uint32_t SetObjectNumber(std::uint32_t number) { return std::exchange(m_objectNumber, number); }
 
+protected:
+    // Tells hosts that want everything that an object has no value.
+    void ReportNull(std::uint32_t number);
+
 private:
     [[nodiscard]] CObjectPtr ParseString(CObjectId owner);
     [[nodiscard]] bool IsAtKey(CObjectId owner);

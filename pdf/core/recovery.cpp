@@ -1,6 +1,7 @@
 #include "pdf/core/recovery.h"
 
 #include "base/streams/memory.h"
+#include "pdf/core/characters.h"
 #include "pdf/core/scanner.h"
 
 #include <algorithm>
@@ -15,7 +16,6 @@ constexpr std::string_view kObject = "obj";
 constexpr std::string_view kStream = "stream";
 constexpr std::string_view kTrailer = "trailer";
 constexpr std::int64_t kLongestDictionary = 1 << 20;
-constexpr std::string_view kWhiteSpace("\0\t\n\f\r ", 6);
 
 // Takes a number off the end of the text, and the white space behind it.
 std::optional<std::uint32_t> TakeNumber(std::string_view& text) {
@@ -123,12 +123,17 @@ std::int64_t CRecoveryScan::SkipStream(std::int64_t keyword) {
     const std::int64_t behind = keyword + static_cast<std::int64_t>(kStream.size());
     const std::int64_t length = keyword - m_objectValue;
     if (m_object.number == 0 || length > kLongestDictionary) return behind;
+    // The word occurs in texts too. Most of them are told from few bytes.
+    const std::int64_t before = std::min<std::int64_t>(length, 64);
+    const std::string_view ending =
+        m_window->View(keyword - before, before).substr(0, static_cast<std::size_t>(before));
+    if (const std::size_t last = ending.find_last_not_of(kWhiteSpace);
+        last == ending.npos || ending[last] != '>')
+        return behind;
     constexpr std::size_t lineEnd = 16;
     const auto size = static_cast<std::size_t>(length);
     const std::string text(m_window->View(m_objectValue, size + kStream.size() + lineEnd)
                                .substr(0, size + kStream.size() + lineEnd));
-    const std::size_t last = std::string_view(text).substr(0, size).find_last_not_of(kWhiteSpace);
-    if (last == std::string::npos || text[last] != '>') return behind;
 
     const CStreamFacts facts = ReadStreamFacts(text, size);
     if (facts.type == "XRef") m_trailers.push_back({m_objectValue, keyword});

@@ -1,9 +1,11 @@
 #include "pdf/core/scanner.h"
 
 #include "base/errorcodes.h"
+#include "pdf/core/characters.h"
 #include "pdf/core/keywords.h"
 #include "pdf/core/text.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <limits>
@@ -12,37 +14,26 @@
 namespace PDF {
 namespace {
 
-enum class ByteClass : std::uint8_t { Regular, WhiteSpace, Delimiter };
-
-constexpr std::array<ByteClass, 256> kClasses = [] {
-    std::array<ByteClass, 256> classes{};
-    for (const unsigned char byte : {0x00, 0x09, 0x0A, 0x0C, 0x0D, 0x20})
-        classes[byte] = ByteClass::WhiteSpace;
-    for (const unsigned char byte : std::string_view("%()/<>[]{}")) classes[byte] = ByteClass::Delimiter;
-    return classes;
-}();
-
-bool IsRegular(int byte) {
-    return byte >= 0 && kClasses[byte] == ByteClass::Regular;
-}
-bool IsWhiteSpace(int byte) {
-    return byte >= 0 && kClasses[byte] == ByteClass::WhiteSpace;
-}
-bool IsDigit(int byte) {
-    return byte >= '0' && byte <= '9';
-}
-bool IsEndOfLine(int byte) {
-    return byte == '\n' || byte == '\r';
-}
-
 bool IsSpecialInString(unsigned char byte) {
     return byte == '(' || byte == ')' || byte == '\\' || byte == '\r';
 }
 
-// A string that lost its end runs over all objects behind it. In a damaged file each of them could have such
-// a string: long ones end where an object begins.
-constexpr std::size_t kLongString = 32768;
-constexpr std::size_t kLongestHeader = 32;
+constexpr std::size_t kShortestDoubt = 512;
+constexpr std::size_t kLongestHeader = 64;
+
+// Over the white space and comments in front of `end`.
+std::size_t SkipGapBackward(std::string_view text, std::size_t end) {
+    while (true) {
+        bool isLineOver = false;
+        while (end > 0 && IsWhiteSpace(static_cast<unsigned char>(text[end - 1])))
+            isLineOver |= IsEndOfLine(text[--end]);
+        if (!isLineOver) return end;
+        const std::size_t line = text.substr(0, end).find_last_of("\r\n") + 1;
+        const std::size_t comment = text.substr(0, end).find('%', line);
+        if (comment == text.npos) return end;
+        end = comment;
+    }
+}
 
 // Where "12 0 obj" begins in the text; npos when it doesn't occur.
 std::size_t FindObjectHeader(std::string_view text, std::size_t from) {
@@ -50,11 +41,13 @@ std::size_t FindObjectHeader(std::string_view text, std::size_t from) {
         std::size_t begin = i;
         int numbers = 0;
         for (; numbers < 2; ++numbers) {
-            const std::size_t gap = begin;
-            while (begin > 0 && IsWhiteSpace(static_cast<unsigned char>(text[begin - 1]))) --begin;
-            const std::size_t end = begin;
-            while (begin > 0 && IsDigit(static_cast<unsigned char>(text[begin - 1]))) --begin;
-            if (end == gap || begin == end) break;
+            const std::size_t end = SkipGapBackward(text, begin);
+            if (end == begin) break;
+            begin = end;
+            while (begin > 0 && IsRegular(static_cast<unsigned char>(text[begin - 1]))) --begin;
+            // Whatever sticks to a number is no part of it.
+            while (begin < end && !IsDigit(static_cast<unsigned char>(text[begin]))) ++begin;
+            if (begin == end) break;
         }
         if (numbers == 2) return begin;
     }
@@ -181,9 +174,13 @@ bool CScanner::SkipWhiteSpace() {
 
 void CScanner::SkipComment() {
     int byte;
-    while ((byte = m_input->ReadByte()) >= 0 && !IsEndOfLine(byte)) {
-    }
+    for (std::size_t length = 0; (byte = m_input->ReadByte()) >= 0 && !IsEndOfLine(byte); ++length)
+        if (length == m_doubtedLength) return DoubtEarlier();
     if (byte == '\r' && m_input->PeekByte() == '\n') m_input->ReadByte();
+}
+
+void CScanner::DoubtEarlier() {
+    m_doubtedLength = std::max(m_doubtedLength / 2, kShortestDoubt);
 }
 
 void CScanner::SkipRegular() {
@@ -246,9 +243,10 @@ void CScanner::ReadLiteralString() {
     int depth = 1;
     std::size_t checked = 0;
     while (true) {
-        if (m_text.size() - checked >= kLongString) {
+        if (m_text.size() - checked >= m_doubtedLength) {
             const std::size_t object = FindObjectHeader(m_text, checked);
             if (object != std::string::npos) {
+                DoubtEarlier();
                 m_text.resize(object);
                 break;
             }
@@ -325,8 +323,8 @@ void CScanner::ReadHexString() {
         const int digit = GetHexValue(byte);
         if (digit < 0) {
             m_type = TTokenType::Invalid;
-            while ((byte = m_input->ReadByte()) >= 0 && byte != '>') {
-            }
+            for (std::size_t length = 0; (byte = m_input->ReadByte()) >= 0 && byte != '>'; ++length)
+                if (length == m_doubtedLength) return DoubtEarlier();
             return;
         }
         if (high < 0) {
@@ -421,11 +419,6 @@ std::int64_t CScanner::FindLiteralBackward(std::string_view text) {
     return -1;
 }
 
-std::int64_t CScanner::FindEndStream() {
-    const std::int64_t position = FindLiteral("endstream");
-    return position >= 0 ? position : GetPos();
-}
-
 bool CScanner::ReadLine(std::string& line, std::size_t longest) {
     line.clear();
     if (m_input->PeekByte() < 0) return false;
@@ -436,18 +429,6 @@ bool CScanner::ReadLine(std::string& line, std::size_t longest) {
     }
     while (IsEndOfLine(m_input->PeekByte())) m_input->ReadByte();
     return true;
-}
-
-std::int64_t CScanner::SkipToWhiteSpace() {
-    int byte;
-    while ((byte = m_input->PeekByte()) >= 0 && !IsWhiteSpace(byte)) m_input->ReadByte();
-    return GetPos();
-}
-
-std::int64_t CScanner::SkipEndOfLine() {
-    const int byte = m_input->PeekByte();
-    if (IsEndOfLine(byte) || byte == ' ') m_input->ReadByte();
-    return GetPos();
 }
 
 // ISO 32000-1, 7.3.8.1, wants CR LF or LF; spaces before it and a lone CR occur all the same.

@@ -94,12 +94,8 @@ public:
     // Both leave the input on the first byte of the text and return that position; -1 when there is none.
     std::int64_t FindLiteral(std::string_view text);
     std::int64_t FindLiteralBackward(std::string_view text);
-    // The position of the next `endstream`, where the input stands then; the end of the input without one.
-    std::int64_t FindEndStream();
     // Takes a line and all line ends behind it; what is longer than `longest` is dropped.
     bool ReadLine(std::string& line, std::size_t longest);
-    std::int64_t SkipToWhiteSpace();
-    std::int64_t SkipEndOfLine(); // one byte at most
     // Behind the keyword `stream`: to the first byte of the data.
     std::int64_t SkipStreamEOL();
 
@@ -115,6 +111,7 @@ public:
 private:
     bool SkipWhiteSpace();
     void SkipComment();
+    void DoubtEarlier();
     void SkipRegular();
     void ReadNumber();
     void ReadLiteralString();
@@ -136,6 +133,9 @@ private:
     double m_real = 0;
     std::string m_text;
     std::int64_t m_tokenPosition = 0;
+    // A string or comment that lost its end runs over all objects behind it. In a damaged file each of them
+    // could have one: beyond this length they end where another object begins, and sooner with each that did.
+    std::size_t m_doubtedLength = 32768;
 };
 
 // Looks ahead for as long as it lives, then puts the scanner back where it was.

@@ -71,6 +71,7 @@ TEST(DamagedFiles, NeverFallBackToAnOlderRevision) {
          Replace(Update(Update(kFile, "(x)"), "(new)"), "%%EOF", "", true)},
     };
     for (const auto& c : cases) EXPECT_EQ(ReadObject(c.text, 2), "new") << c.what;
+    EXPECT_EQ(ReadObject(Replace(updated, "2 0 obj", "2 0 oxj", true), 2), "") << "nothing is left of it";
 }
 
 TEST(DamagedFiles, KeepWhatWasDeletedAway) {
@@ -162,17 +163,34 @@ TEST(HostileFiles, EndInTime) {
     }
 }
 
-// Each string of such a file could run to its end.
-TEST(HostileFiles, DontMultiplyInMemory) {
-    std::string text = "%PDF-1.4\n1 0 obj\n<</Type/Catalog/Pages 2 0 R>>\nendobj\n";
-    for (int number = 2; number < 5'000; ++number)
-        text += std::to_string(number) + " 0 obj\n(" + std::string(50, 'a') + "\n";
-    CFile file;
-    ASSERT_TRUE(file.Open(MakeMemory(text)));
-    std::size_t length = 0;
-    for (std::uint32_t number = 2; number < file.GetObjectCount(); ++number)
-        length += file.GetObject(number).GetString().GetLength();
-    EXPECT_LT(length, 40 * text.size());
+// Each string, comment or gap of such a file could run to its end: half an hour for this one.
+TEST(HostileFiles, DontMultiply) {
+    const int count = 50'000;
+    const struct {
+        const char* begin; // between an object's number and the next object
+        bool pointToGap = false;
+    } cases[] = {{" 0 obj ("},  {" %c\n0 %)\n obj ("}, {"x 0y obj ("},
+                 {" 0 obj <z"}, {" 0 obj %"},          {" 0 obj ", true}};
+    for (const auto& c : cases) {
+        std::string text = "%PDF-1.4\n1 0 obj\n<</Type/Catalog>>\nendobj\n";
+        std::string rows = "0000000000 65535 f \n0000000009 00000 n \n";
+        if (c.pointToGap) text.append(2'000'000, ' ');
+        for (int number = 2; number < count; ++number) {
+            const std::string position = std::to_string(c.pointToGap ? 60 : text.size());
+            rows += std::string(10 - position.size(), '0') + position + " 00000 n \n";
+            text += std::to_string(number) + c.begin;
+        }
+        text += "\n)>\n";
+        const std::string section = std::to_string(text.size());
+        text += "xref\n0 " + std::to_string(count) + '\n' + rows + "trailer\n<</Size " +
+                std::to_string(count) + "/Root 1 0 R>>\nstartxref\n" + section + "\n%%EOF\n";
+        CFile file;
+        ASSERT_TRUE(file.Open(MakeMemory(text))) << c.begin;
+        std::size_t length = 0;
+        for (std::uint32_t number = 2; number < file.GetObjectCount(); ++number)
+            length += file.GetObject(number).GetString().GetLength();
+        EXPECT_LT(length, 100 * text.size()) << c.begin;
+    }
 }
 
 TEST(UnreadableFiles, AreRefusedWithTheirCode) {

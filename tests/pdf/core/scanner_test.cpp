@@ -149,14 +149,13 @@ TEST(Scanner, FindsTextAcrossBuffers) {
     const std::string text = "endstream" + filler + "endstreaendstream" + filler;
     for (const std::uint64_t pieces : {std::uint64_t{5}, std::uint64_t{4096}, BSE::kBufferSize}) {
         CScanner scanner = Scan(text, 0x1700, nullptr, pieces);
-        EXPECT_EQ(scanner.FindEndStream(), 0);
+        EXPECT_EQ(scanner.FindLiteral("endstream"), 0);
         scanner.SetPos(1);
-        EXPECT_EQ(scanner.FindEndStream(), 20017);
+        EXPECT_EQ(scanner.FindLiteral("endstream"), 20017);
         EXPECT_EQ(scanner.GetPos(), 20017);
         EXPECT_TRUE(scanner.GetToken());
         EXPECT_EQ(scanner.GetType(), TTokenType::EndStream);
         EXPECT_EQ(scanner.FindLiteral("endstream"), -1);
-        EXPECT_EQ(scanner.FindEndStream(), static_cast<std::int64_t>(text.size()));
 
         EXPECT_TRUE(scanner.SeekToEnd());
         EXPECT_EQ(scanner.FindLiteralBackward("endstream"), 20017);
@@ -199,15 +198,13 @@ TEST(Scanner, RemembersWhiteSpaceForPdfA) {
     EXPECT_EQ(ReadAll(Scan("-", 0x1401)), "t22|");
 }
 
-TEST(Scanner, ReadsLinesAndSkips) {
+TEST(Scanner, ReadsLines) {
     CScanner scanner = Scan("%PDF-1.4 and more\r\n\r\nnext word");
     std::string line;
     EXPECT_TRUE(scanner.ReadLine(line, 8));
     EXPECT_EQ(line, "%PDF-1.4");
-    EXPECT_EQ(scanner.SkipToWhiteSpace(), 25);
-    EXPECT_EQ(scanner.SkipToWhiteSpace(), 25);
-    EXPECT_EQ(scanner.SkipEndOfLine(), 26);
+    EXPECT_EQ(scanner.GetPos(), 21);
     EXPECT_TRUE(scanner.ReadLine(line, 100));
-    EXPECT_EQ(line, "word");
+    EXPECT_EQ(line, "next word");
     EXPECT_FALSE(scanner.ReadLine(line, 100));
 }

@@ -1,0 +1,35 @@
+// The kinds of bytes that PDF syntax tells apart (ISO 32000-1, 7.2.2).
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string_view>
+
+namespace PDF {
+
+enum class ByteClass : std::uint8_t { Regular, WhiteSpace, Delimiter };
+
+constexpr std::string_view kWhiteSpace("\0\t\n\f\r ", 6);
+
+constexpr std::array<ByteClass, 256> kByteClasses = [] {
+    std::array<ByteClass, 256> classes{};
+    for (const unsigned char byte : kWhiteSpace) classes[byte] = ByteClass::WhiteSpace;
+    for (const unsigned char byte : std::string_view("%()/<>[]{}")) classes[byte] = ByteClass::Delimiter;
+    return classes;
+}();
+
+// All take -1, the end of the input, for none of these.
+constexpr bool IsRegular(int byte) {
+    return byte >= 0 && kByteClasses[byte] == ByteClass::Regular;
+}
+constexpr bool IsWhiteSpace(int byte) {
+    return byte >= 0 && kByteClasses[byte] == ByteClass::WhiteSpace;
+}
+constexpr bool IsDigit(int byte) {
+    return byte >= '0' && byte <= '9';
+}
+constexpr bool IsEndOfLine(int byte) {
+    return byte == '\n' || byte == '\r';
+}
+
+} // namespace PDF
