@@ -143,7 +143,7 @@ private:
     [[nodiscard]] bool IsLocked() const;
 
     bool PrepareWriting();
-    void StoreNewObjects();
+    void StoreChangedObjects();
     bool Linearize(BSE::CByteStreamPtr& output, const BSE::CByteStreamPtr& target,
                    const Protection& protection);
     [[nodiscard]] CObjectMap* FindMap(const CFile* source);

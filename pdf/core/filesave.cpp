@@ -71,7 +71,7 @@ bool CFile::Save() {
     if (!s.isModified) return true;
     if (!PrepareWriting()) return false;
     const bool isUpdate = s.originalEnd > 0 && s.lastSection > 0;
-    if (s.originalEnd > 0) StoreNewObjects();
+    StoreChangedObjects();
 
     const CObjectPtr trailer = Make<CDictionaryObject>();
     trailer->AddEntry("Size", Make<CIntegerObject>(s.table.GetCount()));
@@ -99,12 +99,15 @@ bool CFile::Save() {
     return s.generator->Flush() && !s.generator->GetOutput().HasFailed();
 }
 
-// Changes to an opened file that nobody has stored yet.
-void CFile::StoreNewObjects() {
+// What the output has in an older state. New objects that nobody stored are part of an update only: a new
+// file holds what was stored in it.
+void CFile::StoreChangedObjects() {
     CXRefTable& table = m_state->table;
     for (std::uint32_t number = 1; number < table.GetCount(); ++number) {
-        const BSE::CObjectPtr<CIndirectObject> object = table.GetEntry(number).object;
-        if (object && object->IsDirty() && object->GetValueObject()) object->Store(true);
+        const CXRefTable::Entry& entry = table.GetEntry(number);
+        const BSE::CObjectPtr<CIndirectObject> object = entry.object;
+        if (!object || !object->IsDirty() || !object->GetValueObject()) continue;
+        if (m_state->originalEnd > 0 || entry.position >= 0) object->Store(true);
     }
 }
 
@@ -114,7 +117,8 @@ bool CFile::Close() {
         Abandon();
         return true;
     }
-    const bool isOutput = s.writable && s.isModified;
+    const bool isOutput = s.generator != nullptr; // maybe saved already, but not yet delivered
+    const bool linearize = s.linearize && s.isModified;
     bool isComplete = true;
     // A trailer that names an unwritten catalog would make a file without pages.
     if (isOutput && s.root && s.root->IsDirty()) isComplete = s.root->Store(true);
@@ -126,7 +130,6 @@ bool CFile::Close() {
         return isComplete;
     }
 
-    const bool linearize = s.linearize;
     const BSE::CByteStreamPtr target = s.target;
     BSE::CByteStreamPtr output = s.writable;
     Protection protection;

@@ -115,6 +115,35 @@ TEST(WrittenFiles, KeepCrossReferenceStreams) {
     EXPECT_EQ(file.GetObject(2).GetString().GetBytes(), "compressed");
 }
 
+TEST(WrittenFiles, ReachTheirTargetWhenTheyWereSavedBefore) {
+    const CMemory memory = MakeMemory("");
+    CFile file;
+    ASSERT_TRUE(file.Create(memory));
+    const CObjectPtr root = file.GetObject(0);
+    root->AddEntry("Type", Make<CNameObject>("Catalog"));
+    file.SetRoot(root);
+    ASSERT_TRUE(root->Store(true));
+    ASSERT_TRUE(file.Save());
+    ASSERT_TRUE(file.Close());
+    ASSERT_TRUE(file.Open(memory));
+    EXPECT_TRUE(file.GetRoot()["Type"].IsName("Catalog"));
+}
+
+TEST(WrittenFiles, HoldLaterChangesOfStoredObjects) {
+    const CMemory memory = MakeFile([](CFile& file) {
+        const CObjectPtr root = file.GetObject(0);
+        const CObjectPtr value = file.GetObject(0);
+        root->AddEntry("Value", value);
+        value->Add(Make<CIntegerObject>(1));
+        EXPECT_TRUE(root->Store(true));
+        value->Add(Make<CIntegerObject>(2));
+        return root;
+    });
+    CFile file;
+    ASSERT_TRUE(file.Open(memory));
+    EXPECT_EQ(file.GetRoot()["Value"].GetSize(), 2);
+}
+
 TEST(FailedSaves, AreTold) {
     const CFolder folder;
     CRecorder errors;
