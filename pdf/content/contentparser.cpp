@@ -17,10 +17,14 @@ using enum TTokenType;
 constexpr std::size_t kMostData = std::size_t{1} << 30;
 // An operator with more operands is dropped.
 constexpr std::size_t kMostOperands = std::size_t{1} << 20;
+// Content full of q would fill the memory. What is saved beyond this is restored to no effect.
+constexpr std::size_t kMostSavedStates = 4096;
 // What forms within forms may come to, counted once for every time that one is drawn. Their number can double
 // on every level.
 constexpr std::size_t kMostFormData = std::size_t{1} << 30;
 constexpr std::size_t kFormCost = 4096;
+// For all inline images of one stream; each may ask for far more than it holds.
+constexpr std::size_t kMostImageData = std::size_t{1} << 28;
 
 bool StartsOperand(TTokenType type) {
     return type <= DictionaryEnd;
@@ -66,7 +70,8 @@ CContentParser::CContentParser(IContentDocument& document, BSE::CByteStreamPtr c
                                int rotation)
     : BSE::CBasicErrorContext(&document.GetFile()), m_document(document), m_content(std::move(content)),
       m_data(BSE::MakeObject<BSE::CBufferStream>()), m_box(box), m_rotation(rotation),
-      m_largestNumber(std::numeric_limits<double>::infinity()), m_formDataLeft(kMostFormData) {}
+      m_largestNumber(std::numeric_limits<double>::infinity()), m_formDataLeft(kMostFormData),
+      m_imageDataLeft(kMostImageData) {}
 
 CContentParser::~CContentParser() = default;
 
@@ -330,10 +335,16 @@ void CContentParser::ExecuteState(TTokenType type) {
     constexpr double unlimited = std::numeric_limits<double>::infinity();
     switch (type) {
     case Opq:
-        SaveGraphicsState();
+        if (m_savedStates.GetDepth() < kMostSavedStates)
+            SaveGraphicsState();
+        else
+            ++m_skippedSaves;
         break;
     case OpQ:
-        RestoreGraphicsState();
+        if (m_skippedSaves == 0)
+            RestoreGraphicsState();
+        else
+            --m_skippedSaves;
         break;
     case Opcm:
         ConcatMatrix(Matrix());
@@ -567,7 +578,8 @@ void CContentParser::ExecuteMarkedContent(TTokenType type) {
 }
 
 void CContentParser::ReadInlineImage() {
-    const CInlineImage image = PDF::ReadInlineImage(m_scanner, m_data, m_context->resources, m_document);
+    const CInlineImage image =
+        PDF::ReadInlineImage(m_scanner, m_data, m_context->resources, m_document, m_imageDataLeft);
     if (!image.object) {
         ReportOperator(PDF_E_OPERANDS);
         return;

@@ -202,6 +202,7 @@ private:
     CParserContext* m_context = nullptr;
     CGraphicsState m_state;
     CGraphicsStateStack m_savedStates;
+    std::size_t m_skippedSaves = 0;
 
     std::vector<COperand> m_operands;
     std::vector<std::uint32_t> m_openBrackets; // their places among the operands
@@ -221,6 +222,7 @@ private:
     bool m_ignoresOptionalContent = false;
     const CFormChain* m_forms = nullptr; // those being drawn
     std::size_t m_formDataLeft;
+    std::size_t m_imageDataLeft;
 };
 
 } // namespace PDF

@@ -60,8 +60,9 @@ public:
 class CReader {
 public:
     CReader(CContentScanner& scanner, const BSE::CObjectPtr<BSE::CBufferStream>& content,
-            CResources& resources, IContentDocument& document)
-        : m_scanner(scanner), m_content(content), m_resources(resources), m_document(document) {}
+            CResources& resources, IContentDocument& document, std::size_t& decodingLeft)
+        : m_scanner(scanner), m_content(content), m_resources(resources), m_document(document),
+          m_decodingLeft(decodingLeft) {}
 
     CInlineImage Read();
 
@@ -79,12 +80,13 @@ private:
     [[nodiscard]] Bytes GetContent(std::size_t end) const;
     [[nodiscard]] bool IsEndAt(std::size_t position) const;
     [[nodiscard]] bool IsTextBehind(std::size_t position) const;
-    [[nodiscard]] std::optional<std::size_t> FindEnd(std::size_t from) const;
+    [[nodiscard]] std::optional<std::size_t> FindEnd(std::size_t from, std::size_t to) const;
 
     CContentScanner& m_scanner;
     const BSE::CObjectPtr<BSE::CBufferStream>& m_content;
     CResources& m_resources;
     IContentDocument& m_document;
+    std::size_t& m_decodingLeft;
 
     COperand m_token;
     int m_depth = 0;
@@ -113,14 +115,14 @@ CInlineImage CReader::Read() {
     const std::size_t size = ComputeSize();
     ReadData(size);
     // A decoder that lost its way in damaged data has run past EI, perhaps into the next image.
-    std::optional<std::size_t> end = FindEnd(m_end);
-    if (!end || *end > m_end + kLongestGap) end = FindEnd(m_begin);
+    std::optional<std::size_t> end = FindEnd(m_end, m_end + kLongestGap);
+    if (!end) end = FindEnd(m_begin, content.size());
     m_scanner.SetPos(end ? *end + 2 : content.size());
     if (!end) return {};
     if (m_isVerbatim) m_data = GetContent(*end < m_end ? *end - 1 : m_end);
 
     CInlineImage image;
-    if (m_filters.empty() && size > 0) {
+    if (m_filters.empty() && size > 0 && m_decodingLeft > 0) {
         image.expectedSize = size;
         image.foundSize = std::min(size, m_data.size());
         m_data.resize(size);
@@ -252,12 +254,15 @@ std::size_t CReader::ComputeSize() const {
 void CReader::ReadData(std::size_t plainSize) {
     const std::size_t left = m_content->GetBuffer().size() - m_begin;
     const bool staysCoded = !m_filters.empty() && IsImageFilter(m_filters.back().name.GetName());
-    if (!m_filters.empty() && (staysCoded || plainSize > 0) && Decode()) return;
+    // Few bytes can ask for a large image.
+    const bool isAffordable = plainSize < m_decodingLeft;
+    m_decodingLeft -= std::min(m_decodingLeft, plainSize);
+    if (!m_filters.empty() && (staysCoded || plainSize > 0) && isAffordable && Decode()) return;
     // What can't be read stays as it is, up to EI.
     m_isVerbatim = true;
     m_end = m_begin + (m_filters.empty() ? std::min(plainSize, left) : 0);
     if (m_end == m_begin) {
-        const std::size_t end = FindEnd(m_begin).value_or(m_begin);
+        const std::size_t end = FindEnd(m_begin, m_content->GetBuffer().size()).value_or(m_begin);
         m_end = end > m_begin ? end - 1 : end;
     }
 }
@@ -291,6 +296,7 @@ bool CReader::Decode() {
         }
         filter->SkipToEnd();
         if (i == 0) m_end = m_begin + static_cast<std::size_t>(source->GetPos());
+        m_decodingLeft -= std::min(m_decodingLeft, m_end - m_begin);
         if (isImageFilter) return true;
         m_isVerbatim = false;
         m_data = std::move(data);
@@ -325,13 +331,13 @@ bool CReader::IsTextBehind(std::size_t position) const {
     return true;
 }
 
-// The place of EI.
-std::optional<std::size_t> CReader::FindEnd(std::size_t from) const {
+// The place of EI, if it begins in front of `to`.
+std::optional<std::size_t> CReader::FindEnd(std::size_t from, std::size_t to) const {
     const Bytes& content = m_content->GetBuffer();
     std::size_t at = from;
     while (at < content.size() && IsWhiteSpace(content[at])) ++at;
     if (IsEndAt(at)) return at;
-    for (at = from + 1; at < content.size(); ++at)
+    for (at = from + 1; at < std::min(to, content.size()); ++at)
         if (IsWhiteSpace(content[at - 1]) && IsEndAt(at) && IsTextBehind(at + 2)) return at;
     return std::nullopt;
 }
@@ -339,8 +345,8 @@ std::optional<std::size_t> CReader::FindEnd(std::size_t from) const {
 } // namespace
 
 CInlineImage ReadInlineImage(CContentScanner& scanner, const BSE::CObjectPtr<BSE::CBufferStream>& content,
-                             CResources& resources, IContentDocument& document) {
-    return CReader(scanner, content, resources, document).Read();
+                             CResources& resources, IContentDocument& document, std::size_t& decodingLeft) {
+    return CReader(scanner, content, resources, document, decodingLeft).Read();
 }
 
 } // namespace PDF

@@ -120,6 +120,18 @@ TEST(ContentParser, KeepsTheGraphicsState) {
     EXPECT_EQ(document.codes, std::vector<std::uint32_t>{PDF_E_GSSTACK}); // beyond 100
 }
 
+TEST(ContentParser, EndsNestingSomewhere) {
+    CTestDocument document;
+    std::string content = "1 w ";
+    for (int i = 0; i < 100000; ++i) content += "q ";
+    content += "2 w ";
+    for (int i = 0; i < 100000; ++i) content += "Q ";
+    CRecorder recorder(document, content);
+    PDF::CParserContext context(document, {});
+    ASSERT_TRUE(recorder.Parse(context));
+    EXPECT_EQ(recorder.lastState.lineWidth, 1);
+}
+
 TEST(ContentParser, ClampsNumbersForContentThatIsWrittenAgain) {
     CTestDocument document;
     CRecorder recorder(document, "10000000000 -1e5 w 10000000000 w -99999999999.5 0 m n");
