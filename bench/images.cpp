@@ -5,9 +5,8 @@
 #include "base/filters/dct.h"
 #include "base/filters/fax.h"
 #include "base/streams/memory.h"
+#include "bench/compare.h"
 
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -23,29 +22,6 @@ using namespace BSE;
 using Bytes = std::vector<unsigned char>;
 
 constexpr int kWidth = 2480, kHeight = 3508, kRowSize = kWidth / 8; // A4 at 300 dots per inch
-
-void Check(bool succeeded) {
-    if (succeeded) return;
-    std::fputs("failed\n", stderr);
-    std::exit(1);
-}
-
-// The best of many rounds each, in turns: the machine has moods.
-template <typename Ours, typename Theirs>
-void Compare(const char* what, const char* library, Ours ours, Theirs theirs) {
-    const auto time = [](auto& work, double& best) {
-        const auto start = std::chrono::steady_clock::now();
-        work();
-        const std::chrono::duration<double, std::milli> elapsed = std::chrono::steady_clock::now() - start;
-        best = std::min(best, elapsed.count());
-    };
-    double oursBest = 1e9, theirsBest = 1e9;
-    for (int i = 0; i < 40; ++i) {
-        time(ours, oursBest);
-        time(theirs, theirsBest);
-    }
-    std::printf("%s: ours %.2f ms, %s %.2f ms\n", what, oursBest, library, theirsBest);
-}
 
 // Lines of letters, each a few strokes out of a small alphabet.
 Bytes MakeText() {
@@ -100,7 +76,7 @@ void CompareFax(const std::string& folder) {
     tiff = TIFFOpen(path.c_str(), "r");
     Check(tiff);
     Compare(
-        "G4 decoding", "libtiff",
+        "G4 decoding", "libtiff", 40,
         [&] {
             const auto decoder = MakeObject<CCCITTFaxDecodeFilter>(coded, &parameters, nullptr);
             Check(decoder->ReadAll(rows.data(), rows.size()) == rows.size());
@@ -109,7 +85,7 @@ void CompareFax(const std::string& folder) {
     Check(rows == page);
     TIFFClose(tiff);
     Compare(
-        "G4 encoding", "libtiff",
+        "G4 encoding", "libtiff", 40,
         [&] {
             const auto filter =
                 MakeObject<CCCITTFaxEncodeFilter>(MakeObject<CBufferStream>(), parameters, nullptr);
@@ -189,7 +165,7 @@ void CompareJpeg() {
     encode(coded);
     Bytes ours(photo.size()), theirs(photo.size());
     Compare(
-        "JPEG decoding", "libjpeg",
+        "JPEG decoding", "libjpeg", 40,
         [&] {
             const auto decoder = MakeObject<CDCTDecodeFilter>(coded, nullptr, nullptr);
             Check(decoder->ReadAll(ours.data(), ours.size()) == ours.size());
@@ -197,7 +173,7 @@ void CompareJpeg() {
         [&] { DecodeDirectly(coded->GetBuffer(), theirs); });
     Check(ours == theirs);
     Compare(
-        "JPEG encoding", "libjpeg", [&] { encode(MakeObject<CBufferStream>()); },
+        "JPEG encoding", "libjpeg", 40, [&] { encode(MakeObject<CBufferStream>()); },
         [&] { EncodeDirectly(photo); });
 }
 
