@@ -186,7 +186,7 @@ bool CFile::Linearize(BSE::CByteStreamPtr& output, const BSE::CByteStreamPtr& ta
             BSE::Trace(BSE::TraceSeverity::Error, kComponent, "Error %d renaming file %S to file %S.", code,
                        temporary, path);
         }
-        if (!temporary.empty()) code = platform::RemoveFile(temporary);
+        code = temporary.empty() ? platform::NoError : platform::RemoveFile(temporary);
         if (code != platform::NoError)
             BSE::Trace(BSE::TraceSeverity::Error, kComponent, "Error %d removing temp file %S.", code,
                        temporary);

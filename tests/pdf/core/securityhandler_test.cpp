@@ -165,6 +165,24 @@ TEST(Encryption, OtherProgramsOpenOurs) {
     }
 }
 
+TEST(Encryption, CoversUpdates) {
+    for (const char* filter : {"", "AESV2", "AESV3"}) {
+        const CMemory memory = MakeEncryptedFile(CTextString("user"), CTextString("owner"), 128, filter);
+        CFile file;
+        ASSERT_TRUE(file.Open(memory, true) && file.Authenticate(CTextString("owner")));
+        const CObjectPtr contents = file.GetRoot()["Pages"]["Kids"][0]["Contents"];
+        contents->Encode(MakeMemory("new data"), "FlateDecode", {});
+        file.GetRoot()->AddEntry("Title", Make<CStringObject>(std::string_view("Other secret")));
+        ASSERT_TRUE(file.GetRoot()->Store(true));
+        ASSERT_TRUE(file.Close());
+        EXPECT_EQ(ReadText(memory).find("Other secret"), std::string::npos) << filter;
+        ASSERT_TRUE(file.Open(memory) && file.Authenticate(CTextString("user")));
+        EXPECT_EQ(file.GetRoot()["Title"].GetString().GetBytes(), "Other secret") << filter;
+        EXPECT_EQ(ReadText(file.GetRoot()["Pages"]["Kids"][0]["Contents"].GetDecodedStream()), "new data");
+        EXPECT_EQ(ReadText(file.GetRoot()["Metadata"].GetDecodedStream()), kMetadata) << filter;
+    }
+}
+
 TEST(Encryption, RefusesWhatWouldLockTheFileOrOpenItForAll) {
     CSilentHandler errors;
     CFile target(&errors);
