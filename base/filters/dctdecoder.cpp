@@ -16,9 +16,6 @@ constexpr int kExifMarker = JPEG_APP0 + 1;
 constexpr unsigned kExifSize = 1000; // the resolution stands near the beginning
 constexpr std::string_view kExifHeading("Exif\0", 6);
 
-// Images in several scans are kept whole: 128 bytes for each block, which takes at least a bit of the data.
-constexpr std::int64_t kLargestExpansion = 1024;
-constexpr std::int64_t kFreeMemory = 256 << 20;
 // Each scan goes through the whole image, however little it brings.
 constexpr int kMostScans = 500;
 
@@ -49,8 +46,8 @@ struct CDCTDecodeFilter::Codec {
     std::size_t lent = 0; // bytes of the input's buffer that the library got last
     std::uint32_t width;
     std::uint32_t height;
-    std::int64_t memory = kFreeMemory;
-    int transform = -1; // forced on data without an Adobe marker
+    std::int64_t memory = 0; // for images in several scans, which are kept whole
+    int transform = -1;      // forced on data without an Adobe marker
     bool isInHeader = false;
     bool isStarting = false;
     bool isFinished = false;
@@ -173,9 +170,7 @@ CDCTDecodeFilter::CDCTDecodeFilter(CByteStreamPtr source, CDCTParameters* parame
     if (!m_input) return;
     if (parameters) m_wanted = *parameters;
     m_codec = std::make_unique<Codec>(m_wanted);
-    const std::int64_t length = m_inner->GetLength();
-    m_codec->memory =
-        std::max(kFreeMemory, std::min(length, INT64_MAX / kLargestExpansion) * kLargestExpansion);
+    m_codec->memory = static_cast<std::int64_t>(ComputeMemoryLimit(m_inner->GetLength()));
     if (!Check(m_codec->Create()) || !ReadTables(tables) || !Start()) return;
     m_rowSize = std::uint64_t{m_codec->jpeg.output_width} *
                 static_cast<std::uint64_t>(m_codec->jpeg.output_components);

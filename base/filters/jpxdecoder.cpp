@@ -130,8 +130,14 @@ bool CJPXDecodeFilter::Open() {
         ReportError(m_context, std::make_unique<CJPXError>(JP2_Invalid_Component_Dimensions));
         return false;
     }
-    if (m_height > 0)
-        m_rowSize = ComputeRowSize(m_width, static_cast<std::int64_t>(m_components.size()), m_bits);
+    if (m_height == 0) return false;
+    const std::uint64_t rowSize =
+        ComputeRowSize(m_width, static_cast<std::int64_t>(m_components.size()), m_bits);
+    if (rowSize > ComputeMemoryLimit(m_inner->GetLength()) / static_cast<std::uint64_t>(m_blockHeight)) {
+        ReportError(m_context, std::make_unique<CJPXError>(JP2_Failure_Malloc));
+        return false;
+    }
+    m_rowSize = rowSize;
     return m_rowSize > 0;
 }
 

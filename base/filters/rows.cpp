@@ -9,6 +9,8 @@ namespace BSE {
 namespace {
 
 constexpr std::uint64_t kLargestRowSize = std::uint64_t{1} << 30;
+constexpr std::int64_t kFreeMemory = 256 << 20;
+constexpr std::int64_t kLargestExpansion = 1024;
 
 } // namespace
 
@@ -25,6 +27,11 @@ std::uint64_t ComputeRowBufferSize(std::uint64_t rowSize, std::int64_t height) {
     std::uint64_t rows = std::max<std::uint64_t>(kBufferSize / rowSize, 1);
     if (height > 0) rows = std::min(rows, static_cast<std::uint64_t>(height));
     return rows * rowSize;
+}
+
+std::uint64_t ComputeMemoryLimit(std::int64_t codedLength) {
+    const std::int64_t justified = std::min(codedLength, INT64_MAX / kLargestExpansion) * kLargestExpansion;
+    return static_cast<std::uint64_t>(std::max(kFreeMemory, justified));
 }
 
 std::uint64_t CRowDecodeFilter::GetBufferSize() const {

@@ -14,6 +14,10 @@ namespace BSE {
 // As many whole rows as suit a transfer. A height of 0 isn't known.
 [[nodiscard]] std::uint64_t ComputeRowBufferSize(std::uint64_t rowSize, std::int64_t height);
 
+// How much memory an image may take whose coded data have this length, -1 when that isn't known. Headers
+// claim any size; hardly an image codes a kilobyte in less than a byte.
+[[nodiscard]] std::uint64_t ComputeMemoryLimit(std::int64_t codedLength);
+
 // Read hands out whole rows as long as one fits; a smaller request gets a part of a row. A subclass sets the
 // row size, without which nothing can be read, and supplies DecodeRow.
 class CRowDecodeFilter : public CBufferedDecodeFilter {

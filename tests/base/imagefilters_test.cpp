@@ -395,6 +395,26 @@ TEST(Jpx, APaletteKeepsItsColors) {
     EXPECT_EQ(found.Checks, kJPXAllChecks);
 }
 
+// An image of 16 pixels that says it has 400 million.
+TEST(Jpx, AClaimedSizeNeedsData) {
+    CJPXParameters parameters;
+    parameters.Width = parameters.Height = 4;
+    parameters.BitsPerComponent = 8;
+    parameters.Components = 1;
+    Bytes coded = EncodeJpx(Bytes(16), parameters);
+    const auto claim = [&](const Bytes& marker, std::initializer_list<std::ptrdiff_t> offsets) {
+        const auto found = std::ranges::search(coded, marker).begin();
+        ASSERT_NE(found, coded.end());
+        for (const std::ptrdiff_t offset : offsets)
+            std::ranges::copy(Bytes{0, 0, 0x4E, 0x20}, found + offset);
+    };
+    claim({'i', 'h', 'd', 'r'}, {4, 8});
+    claim({0xFF, 0x51}, {6, 10, 22, 26}); // the size of the image and that of its tiles
+    const Decoded decoded = Decode<CJPXDecodeFilter>(coded, static_cast<CJPXParameters*>(nullptr));
+    EXPECT_TRUE(decoded.rows.empty());
+    EXPECT_EQ(decoded.errors, (std::vector<std::uint32_t>{0x8A057FFF}));
+}
+
 TEST(Jpx, YccImagesComeAsRgb) {
     CJPXParameters parameters;
     parameters.Width = parameters.Height = 1;
