@@ -11,6 +11,8 @@ namespace PDF {
 namespace {
 
 constexpr int kDeepest = 500;
+// Digests that agree by chance are rare; files in which they all do have been made to waste time.
+constexpr int kMostMismatches = 100;
 
 template <typename Names>
 bool IsOneOf(std::string_view name, const Names& names) {
@@ -72,6 +74,11 @@ private:
         return CObjectDigestComputer::Indirect(object);
     }
 
+    CObjectPtr Dictionary(const CObjectPtr& dictionary) override {
+        if (const CObjectPtr name = dictionary["Name"]; name && !IsNameIgnored(dictionary)) Traverse(name);
+        return CObjectDigestComputer::Dictionary(dictionary);
+    }
+
     CRedundantObjectOptimizer& m_owner;
     BSE::CHashMD5 m_unused; // a direct resource has no digest of its own, but refers to objects that have
 };
@@ -116,6 +123,7 @@ void CRedundantObjectOptimizer::OptimizeResources(const CObjectPtr& resources) {
     const auto isNew = [this](const CObjectPtr& object) {
         return !object.IsIndirect() || m_seen.insert(object.GetObjNumber()).second;
     };
+    CDigestComputer digests(*this);
     std::vector<CObjectPtr> pending{resources};
     while (!pending.empty()) {
         const CObjectPtr dictionary = std::move(pending.back());
@@ -127,15 +135,11 @@ void CRedundantObjectOptimizer::OptimizeResources(const CObjectPtr& resources) {
             for (int p = entries->GetBegin(); p != entries->GetEnd(); p = entries->GetNext(p)) {
                 const CObjectPtr resource = entries->GetValue(p);
                 if (!isNew(resource)) continue;
-                if (m_scope == Scope::AllResources || category == "Font") DigestResource(resource);
+                if (m_scope == Scope::AllResources || category == "Font") digests.Traverse(resource);
                 if (m_scope == Scope::Fonts) pending.push_back(resource["Resources"]);
             }
         }
     }
-}
-
-void CRedundantObjectOptimizer::DigestResource(const CObjectPtr& resource) {
-    CDigestComputer(*this).Traverse(resource);
 }
 
 // The first object of a group stands for the others, so that every run chooses the same one. Whatever two
@@ -147,13 +151,16 @@ void CRedundantObjectOptimizer::JoinEqualObjects(CFile& file) {
     std::ranges::sort(objects);
     for (std::size_t i = 0; i < objects.size(); ++i) {
         const auto [key, number] = objects[i];
+        int mismatches = 0;
         for (std::size_t j = i + 1; j < objects.size() && objects[j].first == key; ++j) {
-            if (GetRepresentative(number) != number) break;
+            if (GetRepresentative(number) != number || mismatches == kMostMismatches) break;
             if (GetRepresentative(objects[j].second) != objects[j].second) continue;
             const CObjectPtr first = file.GetInputObject(number);
             const CObjectPtr second = file.GetInputObject(objects[j].second);
-            if (!CompareObjects(first, second)) continue;
-            for (const auto& [a, b] : m_assumedEqual) Join(a, b);
+            if (CompareObjects(first, second))
+                for (const auto& [a, b] : m_assumedEqual) Join(a, b);
+            else
+                ++mismatches;
         }
     }
     m_assumedEqual.clear();

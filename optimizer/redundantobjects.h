@@ -39,7 +39,6 @@ private:
 
     void OptimizeResources(const CObjectPtr& resources);
     void OptimizeAnnotation(const CObjectPtr& annotation);
-    void DigestResource(const CObjectPtr& resource);
     void JoinEqualObjects(CFile& file);
     void Join(std::uint32_t a, std::uint32_t b);
 

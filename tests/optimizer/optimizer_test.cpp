@@ -8,7 +8,6 @@
 #include <gtest/gtest.h>
 
 #include <new>
-#include <regex>
 
 using namespace PDF;
 
@@ -46,8 +45,13 @@ CMemory Save(COptimizer& optimizer) {
     return output;
 }
 
+// Blanked, so that lengths can be compared.
 std::string WithoutDatesAndIds(const CMemory& file) {
-    return std::regex_replace(ReadText(file), std::regex("/ModDate[^\n]*|/ID ?\\[[^\\]]*\\]"), "");
+    std::string text = ReadText(file);
+    for (const std::string_view key : {"/ModDate", "/ID"})
+        if (const std::size_t start = text.find(key); start != text.npos)
+            text.replace(start, 80, std::string(80, ' '));
+    return text;
 }
 
 // The parts that the document has, one word each.
