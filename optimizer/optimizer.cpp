@@ -44,6 +44,11 @@ bool IsSignedField(const CObjectPtr& field) {
     return field["FT"].IsName("Sig") && field["V"].IsDictionary();
 }
 
+// Go-to actions may name an element of the structure beside the place on the page (ISO 32000-2, 12.6.4.2).
+bool IsStructureDestination(const CObjectPtr& dictionary, std::string_view key) {
+    return key == "SD" && dictionary["S"].IsName("GoTo");
+}
+
 struct CWish {
     std::string_view name;
     bool (*isSet)(const COptions& options);
@@ -89,7 +94,8 @@ public:
 private:
     CObjectPtr DictEntry(const CObjectPtr& dictionary, std::string_view key,
                          const CObjectPtr& value) override {
-        return key == "SE" ? CObjectPtr() : CTreeCopier::DictEntry(dictionary, key, value);
+        if (key == "SE" || IsStructureDestination(dictionary, key)) return {};
+        return CTreeCopier::DictEntry(dictionary, key, value);
     }
 };
 
@@ -173,6 +179,7 @@ bool COptimizer::IsLeftOut(const CObjectPtr& dictionary, std::string_view key) c
     const std::uint32_t strip = m_options.strip;
     if (strip == 0) return false;
     return PDF::IsStripped(kPartsAnywhere, key, strip) ||
+           (IsStripped(eStripStructTree) && IsStructureDestination(dictionary, key)) ||
            (PDF::IsStripped(kPageParts, key, strip) && dictionary["Type"].IsName("Page"));
 }
 

@@ -36,7 +36,7 @@ const std::vector<std::string> kWholeDocument = {
     Stream("/Type/Metadata/Subtype/XML",
            "<pdfaid:part>1</pdfaid:part><pdfaid:conformance>A</pdfaid:conformance>"),
     "<</Type/Outlines/First 12 0 R/Last 12 0 R/Count 1>>",
-    "<</Title(Item)/Parent 11 0 R/SE 8 0 R/Dest[3 0 R/Fit]>>",
+    "<</Title(Item)/Parent 11 0 R/SE 8 0 R/A<</S/GoTo/D[3 0 R/Fit]/SD[8 0 R/Fit]>>>>",
 };
 
 CMemory Save(COptimizer& optimizer) {
@@ -70,12 +70,13 @@ std::string ListParts(CDocument& document) {
              std::pair("page-pieces", page["PieceInfo"]),
              std::pair("structure", catalog["StructTreeRoot"]["K"]["Pg"]),
              std::pair("item-structure", item["SE"]),
+             std::pair("destination", item["A"]["SD"][0]["Pg"]),
              std::pair("thumb", page["Thumb"]),
              std::pair("spider", catalog["SpiderInfo"]),
              std::pair("alternates", image["Alternates"]),
              std::pair("form", catalog["AcroForm"]["Fields"][0]["T"]),
              std::pair("intents", catalog["OutputIntents"]),
-             std::pair("outlines", item["Dest"][0]["MediaBox"]),
+             std::pair("outlines", item["A"]["D"][0]["MediaBox"]),
              std::pair("mode", catalog["PageMode"]),
              std::pair("other-case", catalog["Creo"]),
              std::pair("private", catalog["CREOx"]),
@@ -91,7 +92,7 @@ std::string ListParts(CDocument& document) {
 TEST(Optimizer, StripsExactlyWhatIsAskedFor) {
     const std::string all =
         "threads beads metadata image-metadata pieces page-pieces structure item-structure "
-        "thumb spider alternates form intents outlines mode other-case ";
+        "destination thumb spider alternates form intents outlines mode other-case ";
     struct Case {
         std::uint32_t strip;
         std::vector<std::string> gone;
@@ -103,7 +104,7 @@ TEST(Optimizer, StripsExactlyWhatIsAskedFor) {
              Case{eStripThreads, {"threads", "beads"}},
              Case{eStripMetadata, {"metadata", "image-metadata"}},
              Case{eStripPieceInfo, {"pieces", "page-pieces"}},
-             Case{eStripStructTree, {"structure", "item-structure"}},
+             Case{eStripStructTree, {"structure", "item-structure", "destination"}},
              Case{eStripThumb, {"thumb"}},
              Case{eStripSpider, {"spider"}},
              Case{eStripAlternates, {"alternates"}},
