@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <regex>
 #include <set>
 #include <string>
 
@@ -13,10 +12,12 @@ namespace {
 
 TEST(Library, ExportsWhatItsHeaderDeclaresAndNothingElse) {
     std::set<std::string> declared;
-    const std::regex declaration(R"(^KALVEX_API [^(]*?(\w+)\()");
     std::ifstream header(KALVEX_TEST_DIR "/../../api/include/kalvex.h");
-    for (std::string line; std::getline(header, line);)
-        if (std::smatch match; std::regex_search(line, match, declaration)) declared.insert(match[1]);
+    for (std::string line; std::getline(header, line);) {
+        if (!line.starts_with("KALVEX_API ")) continue;
+        const std::string upToName = line.substr(0, line.find('('));
+        declared.insert(upToName.substr(upToName.find_last_of(" *") + 1));
+    }
     EXPECT_EQ(declared.size(), 116U);
 
     std::set<std::string> exported;
