@@ -66,7 +66,7 @@ bool CAPIHandle::Close() {
 bool CAPIHandle::SaveAs(std::u16string_view path, const PDF::CProtection& protection) {
     ClearRecord();
     m_savedDocument.Reset();
-    if (!m_optimizer.GetInput().IsOpen()) return false;
+    if (!m_optimizer.GetInput().IsOpen() || !m_optimizer.CanProtect(protection)) return false;
     // The stream layer refuses to empty a file that is open for reading, so the input can't be the target.
     CNewFile file(path);
     if (!file.IsValid()) {

@@ -104,11 +104,9 @@ bool COptimizer::Open(BSE::CByteStreamPtr stream, const CTextString& password) {
     return CDocumentCopier::Open(std::move(stream), password);
 }
 
-// A version that was asked for belongs to the open document.
 bool COptimizer::Close() {
     m_redundantObjects.Clear();
     m_isSearched = false;
-    if (GetInput().IsOpen()) GetOutput().SetVersionCode(0);
     return CDocumentCopier::Close();
 }
 
@@ -130,6 +128,12 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
         BSE::ReportError(m_errors, BSE::ErrorFromException(std::current_exception()));
         return false;
     }
+}
+
+bool COptimizer::CanProtect(const CProtection& protection) const {
+    if (!protection.IsWanted() || !GetOutputVersion().IsPDFA()) return true;
+    BSE::ReportError(m_errors, PDF_W_NOENCRYPTION);
+    return false;
 }
 
 // The input doesn't change between two saves, so one search is enough for both.
@@ -209,12 +213,14 @@ CObjectPtr COptimizer::CopyForm(const CObjectPtr& form) {
         return {};
     }
     const CObjectPtr copy = Make<CDictionaryObject>();
-    for (int p = form->GetBegin(); p != form->GetEnd(); p = form->GetNext(p)) {
-        const std::string_view key = form->GetKey(p);
+    // Held, for what the entries refer to may lead back to the form and unload it.
+    const CObjectPtr entries = form.IsIndirect() ? form.GetValueObject() : form;
+    for (int p = entries->GetBegin(); p != entries->GetEnd(); p = entries->GetNext(p)) {
+        const std::string_view key = entries->GetKey(p);
         if (key == "Fields")
             copy->AddEntry(key, kept);
         else if (key != "SigFlags")
-            copy->AddEntry(key, DictEntry(form, key, form->GetValue(p)));
+            copy->AddEntry(key, DictEntry(entries, key, entries->GetValue(p)));
     }
     return copy;
 }

@@ -21,6 +21,8 @@ public:
 
     bool Open(BSE::CByteStreamPtr stream, const CTextString& password = {});
     bool Close();
+    // False, and reported, when the open document can't be saved so. Asked before a target is emptied for it.
+    bool CanProtect(const CProtection& protection) const;
     // Nothing is thrown: what went wrong is reported, and the stream holds nothing of use. The input stays
     // open.
     bool SaveAs(BSE::CByteStreamPtr stream, const CProtection& protection = {});

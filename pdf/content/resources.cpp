@@ -64,7 +64,7 @@ std::string CResources::AddResource(IContentDocument* document, std::string_view
                                     std::string_view prefix, const CObjectPtr& object) {
     if (!m_dictionary || !object) return {};
     CObjectPtr entries = m_dictionary[category];
-    if (!entries) {
+    if (!entries.IsDictionary()) {
         entries = Make<CDictionaryObject>();
         m_dictionary->AddEntry(category, entries);
     }

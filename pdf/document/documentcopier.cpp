@@ -5,6 +5,15 @@
 #include <algorithm>
 
 namespace PDF {
+namespace {
+
+// Explicit destinations name a page and how to show it (ISO 32000-1, table 151).
+bool IsDestinationWithoutPage(const CObjectPtr& array) {
+    return array.GetSize() > 1 && !array[0] &&
+           (array[1].IsName("XYZ") || array[1].GetName().starts_with("Fit"));
+}
+
+} // namespace
 
 CDocumentCopier::CDocumentCopier(BSE::IErrorContext* errors)
     : m_ownInput(std::make_unique<CDocument>(errors)), m_ownOutput(std::make_unique<CDocument>(errors)),
@@ -25,7 +34,9 @@ bool CDocumentCopier::Open(BSE::CByteStreamPtr stream, const CTextString& passwo
     return true;
 }
 
+// The version of the output belongs to the open document, also where it was asked for.
 bool CDocumentCopier::Close() {
+    if (m_input->IsOpen()) m_output->SetVersionCode(0);
     return m_input->Close();
 }
 
@@ -57,9 +68,20 @@ void CDocumentCopier::SetInfoEntry(std::u16string_view key, std::u16string_view 
 // The catalogs stand for each other from the start: what refers to the old one must not bring it along.
 bool CDocumentCopier::BeginCopy() {
     SetFiles(m_input->GetFile(), m_output->GetFile());
+    m_missingPage.Reset();
     GetTarget().SetMappedNumber(&GetSource(), m_input->GetCatalog().GetObjNumber(),
                                 m_output->GetCatalog().GetObjNumber());
     return CopyInfo();
+}
+
+// Links may lead to pages that the document has lost. Readers ignore a reference to nothing, but some stop at
+// a plain null in its place.
+CObjectPtr CDocumentCopier::Array(const CObjectPtr& array) {
+    const CObjectPtr copy = CObjectCopier::Array(array);
+    if (!IsDestinationWithoutPage(copy)) return copy;
+    if (!m_missingPage) m_missingPage = GetTarget().GetObject(0);
+    copy->SetAt(0, m_missingPage);
+    return copy;
 }
 
 bool CDocumentCopier::EndCopy() {

@@ -48,6 +48,8 @@ public:
     bool EndCopy();
 
 protected:
+    CObjectPtr Array(const CObjectPtr& array) override;
+
     virtual bool CopyInfo();
     virtual bool CopyPage(int number);
     virtual bool CopyCatalog();
@@ -67,6 +69,7 @@ private:
     std::unique_ptr<CDocument> m_ownOutput;
     CDocument* m_input;
     CDocument* m_output;
+    CObjectPtr m_missingPage; // null, as an object of the output; made when something leads there
     bool m_linearize = false;
     std::map<std::u16string, std::u16string> m_infoEntries;
 };

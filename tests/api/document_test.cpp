@@ -23,9 +23,9 @@ Handle Create() {
 }
 
 // One page whose content is comments of that length.
-std::string MakePdf(std::size_t contentLength = 10) {
+std::string MakePdf(std::size_t contentLength = 10, const std::string& catalogEntries = "") {
     const std::string objects[] = {
-        "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Catalog/Pages 2 0 R" + catalogEntries + ">>",
         "<</Type/Pages/Kids[3 0 R]/Count 1>>",
         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R>>",
         "<</Length " + std::to_string(contentLength) + ">>stream\n" + std::string(contentLength, '%') +
@@ -153,6 +153,19 @@ TEST_F(Document, ThatCannotBeSavedLosesNothing) {
     }
     EXPECT_EQ(ReadFile(In()), m_pdf);
     EXPECT_TRUE(save(Out().c_str()));
+}
+
+// The metadata are the page's content: a comment.
+TEST_F(Document, ThatClaimsPDFAIsNotEncryptedOverAnotherFile) {
+    const std::string claim = "%<x pdfaid:part='1' pdfaid:conformance='B'/>";
+    std::string pdf = MakePdf(claim.size(), "/Metadata 4 0 R");
+    pdf.replace(pdf.find("%%%%%"), claim.size(), claim);
+    std::ofstream(Out(), std::ios::binary) << "precious";
+    const Handle handle = Create();
+    ASSERT_TRUE(OpenMemory(handle, pdf));
+    EXPECT_FALSE(KalvexSaveAsA(handle.get(), Out().c_str(), "user", nullptr, ePermNoEncryption));
+    EXPECT_EQ(KalvexGetErrorCode(handle.get()), PDF_W_NOENCRYPTION);
+    EXPECT_EQ(ReadFile(Out()), "precious");
 }
 
 TEST_F(Document, ThatDoesNotFitOnTheDiskLeavesNoFile) {

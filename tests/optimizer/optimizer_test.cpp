@@ -178,6 +178,19 @@ TEST(Optimizer, KeepsFormsWithoutSignedFields) {
     }
 }
 
+// What the form refers to leads back to it.
+TEST(Optimizer, KeepsTheKeysOfFormsThatAreUnloadedMeanwhile) {
+    COptimizer optimizer(nullptr);
+    ASSERT_TRUE(optimizer.Open(
+        MakeMemory(SpellFile({"<</Pages 2 0 R/AcroForm 4 0 R>>", "<</Kids[3 0 R]>>", "<</Type/Page>>",
+                              "<</Fields[<</T(t)/FT/Tx>>]/AnEntryWithALongName 5 0 R/NeedAppearances true>>",
+                              "<</Form 4 0 R>>"}))));
+    CDocument copy;
+    ASSERT_TRUE(copy.Open(Save(optimizer)));
+    EXPECT_TRUE(copy.GetAcroForm()["AnEntryWithALongName"]["Form"]["NeedAppearances"].GetBoolean());
+    EXPECT_TRUE(copy.GetAcroForm()["NeedAppearances"].GetBoolean());
+}
+
 TEST(Optimizer, SavesTheSameAgainAndHeedsChangedOptions) {
     const std::string image = Stream("/Subtype/Image/Width 1/Height 1", std::string(3000, 'x'));
     COptimizer optimizer(nullptr);

@@ -112,6 +112,32 @@ TEST(DocumentCopier, SavesAgainAndCopiesRanges) {
     }
 }
 
+TEST(DocumentCopier, StartsEachDocumentAtItsOwnVersion) {
+    CDocumentCopier copier(nullptr);
+    for (const std::string version : {"1.7", "1.3"}) {
+        std::string text = SpellFile({"<</Pages 2 0 R>>", "<</Kids[]>>"});
+        text.replace(5, 3, version);
+        ASSERT_TRUE(copier.Open(MakeMemory(text)));
+        const auto output = BSE::MakeObject<BSE::CMemoryStream>();
+        ASSERT_TRUE(copier.SaveAs(output));
+        EXPECT_EQ(ReadText(output).substr(5, 3), version);
+    }
+}
+
+// Some readers stop at links whose page is a plain null.
+TEST(DocumentCopier, KeepsLinksToLostPagesReadable) {
+    const CMemory output = Copy({
+        "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Kids[3 0 R]>>",
+        "<</Type/Page/Annots[<</Subtype/Link/Rect[0 0 9 9]/Dest[null/Fit]>>]/Other[null/Name]>>",
+    });
+    CDocument copy;
+    ASSERT_TRUE(copy.Open(output));
+    const CObjectPtr page = copy.GetPage(1).GetObject();
+    EXPECT_TRUE(page["Annots"][0]["Dest"][0].IsIndirect());
+    EXPECT_FALSE(page["Other"][0]);
+}
+
 TEST(DocumentCopier, TellsWhenTheTargetIsFull) {
     const std::vector<std::string> objects = {
         "<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]>>", "<</Contents 4 0 R>>",
