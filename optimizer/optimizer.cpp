@@ -214,7 +214,7 @@ CObjectPtr COptimizer::CopyForm(const CObjectPtr& form) {
     }
     const CObjectPtr copy = Make<CDictionaryObject>();
     // Held, for what the entries refer to may lead back to the form and unload it.
-    const CObjectPtr entries = form.IsIndirect() ? form.GetValueObject() : form;
+    const CObjectPtr entries = form.GetDirect();
     for (int p = entries->GetBegin(); p != entries->GetEnd(); p = entries->GetNext(p)) {
         const std::string_view key = entries->GetKey(p);
         if (key == "Fields")

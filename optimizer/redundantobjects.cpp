@@ -50,10 +50,6 @@ bool CompareData(const CObjectPtr& a, const CObjectPtr& b) {
     return x.IsValid() && y.IsValid() && x->Rewind() && y->Rewind() && x->Compare(y.Get()) == 0;
 }
 
-CObjectPtr GetDirect(const CObjectPtr& object) {
-    return object.IsIndirect() ? object.GetValueObject() : object;
-}
-
 } // namespace
 
 // Doesn't look behind objects with an identity: that way lies the whole document.
@@ -206,7 +202,7 @@ bool CRedundantObjectOptimizer::Compare(const CObjectPtr& a, const CObjectPtr& b
     if (!level.Ok()) return false;
     if (a.IsIndirect() && b.IsIndirect()) return CompareReferences(a, b);
     if (a.IsIndirect() || b.IsIndirect())
-        return !a.IsStream() && !b.IsStream() && Compare(GetDirect(a), GetDirect(b));
+        return !a.IsStream() && !b.IsStream() && Compare(a.GetDirect(), b.GetDirect());
     if (a.IsNumber() && b.IsNumber()) return CompareNumbers(a, b);
     if (a.GetType() != b.GetType()) return false;
     switch (a.GetType()) {

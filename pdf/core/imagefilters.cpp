@@ -197,7 +197,7 @@ BSE::CByteStreamPtr CreateJPXDecodeFilter(BSE::CByteStreamPtr source, const CObj
     const bool hasColorSpace = image.Get("ColorSpace", "CS") != nullptr;
     CheckJPX(jpx, holder, hasColorSpace);
     // The dictionary itself: an object that is only read must not count as changed.
-    const CObjectPtr dictionary = holder.IsIndirect() ? holder.GetValueObject() : holder;
+    const CObjectPtr dictionary = holder.GetDirect();
     if (!dictionary) return filter;
     if (!hasColorSpace)
         if (const CObjectPtr colorSpace = MakeColorSpace(jpx)) dictionary->AddEntry("ColorSpace", colorSpace);

@@ -68,6 +68,8 @@ public:
     [[nodiscard]] inline std::uint32_t GetObjNumber() const;
     [[nodiscard]] inline CObjectPtr GetValueObject() const;
     [[nodiscard]] inline CObjectPtr GetStreamObject() const;
+    // The value behind a reference; anything else is its own value.
+    [[nodiscard]] inline CObjectPtr GetDirect() const;
     [[nodiscard]] inline BSE::CByteStreamPtr GetDecodedStream() const;
     [[nodiscard]] inline BSE::CByteStreamPtr GetEncodeFilter(std::string_view filter,
                                                              const CObjectPtr& parameters = {}) const;
@@ -333,10 +335,12 @@ inline bool CObjectPtr::GetBoolean(bool absent) const {
 inline std::int32_t CObjectPtr::GetInteger(std::int32_t absent) const {
     return IsNumber() ? Get()->GetIntegerValue() : absent;
 }
+inline CObjectPtr CObjectPtr::GetDirect() const {
+    return IsIndirect() ? Get()->GetValueObject() : *this;
+}
 inline std::int64_t CObjectPtr::GetInteger64(std::int64_t absent) const {
     if (!IsNumber()) return absent;
-    const CObjectPtr direct =
-        IsIndirect() ? Get()->GetValueObject() : *this; // Tell of a reference is its place
+    const CObjectPtr direct = GetDirect(); // Tell of a reference is its place
     return direct ? direct->Tell() : absent;
 }
 inline double CObjectPtr::GetReal(double absent) const {

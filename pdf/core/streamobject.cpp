@@ -102,7 +102,7 @@ CEncodedStreamObject::CEncodedStreamObject(BSE::CByteStreamPtr data, std::string
 BSE::CByteStreamPtr CEncodedStreamObject::CreateEncodeFilter(BSE::CByteStreamPtr output,
                                                              const CObjectPtr& holder) {
     // The dictionary itself: the holder is about to be written and must not become dirty again.
-    const CObjectPtr dictionary = holder.IsIndirect() ? holder.GetValueObject() : holder;
+    const CObjectPtr dictionary = holder.GetDirect();
     bool isAbbreviated = false;
     const std::string name(GetSingleFilter(dictionary, isAbbreviated));
     if (name.empty()) return {};

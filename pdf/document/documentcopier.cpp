@@ -162,11 +162,12 @@ void CDocumentCopier::CopyCatalogEntry(std::string_view key, const CObjectPtr& v
     m_output->GetCatalog()->AddEntry(key, copy);
 }
 
-// The date and the producer are those of the new document.
+// The date and the producer are those of the new document. Some files have the dictionary in the trailer
+// itself.
 bool CDocumentCopier::CopyInfo() {
     const CObjectPtr source = m_input->GetFile().GetInfo();
     const CObjectPtr info = m_output->GetFile().GetObject(0);
-    CObjectPtr entries = Copy(source.GetValueObject());
+    CObjectPtr entries = Copy(source.GetDirect());
     if (!entries.IsDictionary()) entries = Make<CDictionaryObject>();
     entries->DeleteEntry("ModDate");
     entries->DeleteEntry("Producer");

@@ -36,7 +36,6 @@ public:
     void SetInfoEntry(std::u16string_view key, std::u16string_view value);
     // Rewrite the output for fast display over a network.
     void SetLinearize(bool linearize) { m_linearize = linearize; }
-    [[nodiscard]] bool IsLinearized() const { return m_linearize; }
 
     [[nodiscard]] CDocument& GetInput() const { return *m_input; }
     [[nodiscard]] CDocument& GetOutput() const { return *m_output; }

@@ -124,6 +124,19 @@ TEST(DocumentCopier, StartsEachDocumentAtItsOwnVersion) {
     }
 }
 
+TEST(DocumentCopier, TakesInformationFromTheTrailerItself) {
+    std::string text = SpellFile({"<</Pages 2 0 R>>", "<</Kids[]>>"});
+    const std::string_view trailer = "trailer\n<<";
+    text.insert(text.rfind(trailer) + trailer.size(), "/Info<</Title(t)>>");
+    CDocumentCopier copier(nullptr);
+    ASSERT_TRUE(copier.Open(MakeMemory(text)));
+    const auto output = BSE::MakeObject<BSE::CMemoryStream>();
+    ASSERT_TRUE(copier.SaveAs(output));
+    CDocument copy;
+    ASSERT_TRUE(copy.Open(output));
+    EXPECT_EQ(copy.GetFile().GetInfo()["Title"].GetString().GetBytes(), "t");
+}
+
 // Some readers stop at links whose page is a plain null.
 TEST(DocumentCopier, KeepsLinksToLostPagesReadable) {
     const CMemory output = Copy({
