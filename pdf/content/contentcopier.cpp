@@ -17,6 +17,11 @@ void CContentCopier::SetTarget(const CObjectPtr& resources, BSE::CByteStreamPtr 
     if (m_isForm) m_generator->ResetStates();
 }
 
+bool CContentCopier::Parse(CParserContext& context) {
+    if (m_isForm) context.state.stroke.space = context.state.fill.space = nullptr;
+    return CContentParser::Parse(context);
+}
+
 // A name without an object in the source stays one without an object.
 void CContentCopier::CopyResource(TCategory category, std::string_view name) {
     constexpr std::array<std::string_view, kCategoryCount> keys{"ColorSpace", "ExtGState",  "Font",
@@ -37,7 +42,8 @@ void CContentCopier::CopyResource(TCategory category, std::string_view name) {
 }
 
 void CContentCopier::CopyColorSpace(std::string_view name) {
-    if (!name.starts_with("Device")) CopyResource(ColorSpace, name);
+    const bool isDevice = name.starts_with("Device") && GetDocument().GetColorSpaces().GetDevice(name);
+    if (!isDevice) CopyResource(ColorSpace, name);
 }
 
 void CContentCopier::CopyProperties(COperands properties) {
@@ -220,6 +226,11 @@ void CContentCopier::SetTextRise(double rise) {
 void CContentCopier::MoveText(double x, double y) {
     CContentParser::MoveText(x, y);
     m_generator->MoveText(x, y);
+}
+
+void CContentCopier::MoveToNextLine() {
+    CContentParser::MoveText(0, -GetState().leading);
+    m_generator->MoveToNextLine();
 }
 
 void CContentCopier::SetTextMatrix(const BSE::CTransformMatrix& matrix) {

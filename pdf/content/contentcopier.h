@@ -23,9 +23,12 @@ public:
     CContentCopier(IContentDocument& source, BSE::CByteStreamPtr content, const BSE::CRect& box, int rotation,
                    IContentDocument& target, CObjectCopier& objects);
 
+    bool Parse(CParserContext& context) override;
+
     // Where the operators and their resources go. The dictionary must be there; the stream is written plain.
     void SetTarget(const CObjectPtr& resources, BSE::CByteStreamPtr output);
-    // A form starts from the state of whoever draws it. Before SetTarget.
+    // A form starts from the state of whoever draws it, colour spaces and leading included, and what that is
+    // isn't known here. Before SetTarget.
     void SetForm() { m_isForm = true; }
     // False when something was lost on its way to the target.
     [[nodiscard]] bool Finish() { return m_generator && m_generator->Finish(); }
@@ -78,6 +81,7 @@ protected:
     void SetTextRenderingMode(int mode) override;
     void SetTextRise(double rise) override;
     void MoveText(double x, double y) override;
+    void MoveToNextLine() override;
     void SetTextMatrix(const BSE::CTransformMatrix& matrix) override;
     void ShowText(std::string_view text) override { m_generator->ShowString(text); }
     void ShowTextArray(COperands elements) override { m_generator->ShowTextArray(elements); }

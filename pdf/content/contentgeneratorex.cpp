@@ -206,6 +206,15 @@ void CContentGeneratorEx::MoveText(double x, double y) {
     m_line.shown = {};
 }
 
+void CContentGeneratorEx::MoveToNextLine() {
+    if (m_current.leading) return MoveText(0, -*m_current.leading);
+    StartText();
+    if (UpdateTextPosition()) CContentGenerator::MoveToNextLine();
+    CContentGenerator::MoveToNextLine();
+    m_line.written.reset();
+    m_line.shown = {};
+}
+
 void CContentGeneratorEx::SetTextPosition(double x, double y) {
     BSE::CTransformMatrix matrix = m_line.matrix;
     matrix.e = x;
@@ -242,7 +251,7 @@ void CContentGeneratorEx::ShowString(std::string_view text) {
 
 void CContentGeneratorEx::ShowTextArray(COperands elements) {
     StartText();
-    if (UpdateTextPosition()) MoveToNextLine();
+    if (UpdateTextPosition()) CContentGenerator::MoveToNextLine();
     CContentGenerator::ShowTextArray(elements);
 }
 
@@ -404,7 +413,9 @@ void CContentGeneratorEx::UpdatePaint(CPaintState CState::*member, bool isStroke
     if (wanted == written) return;
 
     for (const CDeviceOperators& device : kDevices) {
-        if (wanted.space != device.space || wanted.color.GetCount() != device.components) continue;
+        if (wanted.space != device.space || wanted.color.GetCount() != device.components ||
+            !wanted.pattern.empty())
+            continue;
         WriteColor(wanted.color, {}, isStroke ? device.stroke : device.fill);
         written = wanted;
         return;
@@ -438,7 +449,8 @@ bool CContentGeneratorEx::UpdateTextPosition() {
     }
     if (x == 0 && y == 0 && !hadText) return false;
     if (m_line.written) m_line.written->Translate(ReadBack(x), ReadBack(y));
-    if (x != 0) {
+    // TD would replace a leading that a later T* or form relies on.
+    if (x != 0 || !m_current.leading) {
         CContentGenerator::MoveText(x, y);
         return false;
     }

@@ -94,6 +94,8 @@ public:
     void SetFont(std::string_view name, double size);
     void SetTextMatrix(const BSE::CTransformMatrix& matrix);
     void MoveText(double x, double y);
+    // By the leading, whatever it is.
+    void MoveToNextLine();
     // In the units and directions of the current matrix, from its origin.
     void SetTextPosition(double x, double y);
     void ShowString(std::string_view text);

@@ -136,6 +136,9 @@ void CContentParser::SetTextRise(double rise) {
 void CContentParser::MoveText(double x, double y) {
     m_state.MoveTextLine(x, y);
 }
+void CContentParser::MoveToNextLine() {
+    MoveText(0, -m_state.leading);
+}
 void CContentParser::SetTextMatrix(const BSE::CTransformMatrix& matrix) {
     m_state.textMatrix = m_state.textLineMatrix = matrix;
 }
@@ -209,23 +212,30 @@ bool CContentParser::IsDrawing(const CObjectPtr& form) const {
 }
 
 void CContentParser::DoForm(std::string_view name, const CObjectPtr& form) {
-    const BSE::CByteStreamPtr content = IsDrawing(form) ? BSE::CByteStreamPtr() : form.GetDecodedStream();
+    CGraphicsState state = m_state;
+    state.ctm.Concat(CMatrix(form["Matrix"]));
+    ParseNested(name, form, m_box, std::move(state));
+}
+
+void CContentParser::ParseNested(std::string_view name, const CObjectPtr& object,
+                                 const BSE::CRect& defaultBox, CGraphicsState state) {
+    const BSE::CByteStreamPtr content = IsDrawing(object) ? BSE::CByteStreamPtr() : object.GetDecodedStream();
     if (!content.IsValid()) {
         ReportName(PDF_E_EMPTYXOBJ, name);
         return;
     }
-    const CObjectPtr own = form["Resources"];
-    const CObjectPtr box = form["BBox"];
-    const auto parser = CreateParser(content, box.GetSize() == 4 ? CRect(box) : m_box);
+    const CObjectPtr own = object["Resources"];
+    const CObjectPtr box = object["BBox"];
+    const auto parser = CreateParser(content, box.GetSize() == 4 ? CRect(box) : defaultBox);
     const auto context = CreateParserContext(own ? own : m_context->resources.GetObject(), *m_context);
-    context->state = m_state;
-    context->state.ctm.Concat(CMatrix(form["Matrix"]));
+    context->state = std::move(state);
 
-    const CFormChain chain{form.Get(), m_forms, m_forms ? m_forms->dataLeft : m_formDataLeft,
-                           m_forms ? m_forms->depth + 1 : 1};
+    const CFormChain chain{object.Get(), m_forms, m_forms ? m_forms->depth + 1 : 1};
     parser->m_forms = &chain;
     parser->m_ignoresOptionalContent = m_ignoresOptionalContent;
+    parser->m_budget = m_budget;
     parser->Parse(*context);
+    m_budget = parser->m_budget;
     if (parser->m_hasPainted)
         m_hasPainted = true;
     else if (parser->m_data->GetBuffer().empty())

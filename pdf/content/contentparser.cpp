@@ -23,8 +23,10 @@ constexpr std::size_t kMostSavedStates = 4096;
 // on every level.
 constexpr std::size_t kMostFormData = std::size_t{1} << 30;
 constexpr std::size_t kFormCost = 4096;
-// For all inline images of one stream; each may ask for far more than it holds.
+// For all inline images together; each may ask for far more than it holds.
 constexpr std::size_t kMostImageData = std::size_t{1} << 28;
+// Damaged content can hold millions of mistakes, and a report costs more than an operator.
+constexpr int kMostReports = 1000;
 
 bool StartsOperand(TTokenType type) {
     return type <= DictionaryEnd;
@@ -70,8 +72,8 @@ CContentParser::CContentParser(IContentDocument& document, BSE::CByteStreamPtr c
                                int rotation)
     : BSE::CBasicErrorContext(&document.GetFile()), m_document(document), m_content(std::move(content)),
       m_data(BSE::MakeObject<BSE::CBufferStream>()), m_box(box), m_rotation(rotation),
-      m_largestNumber(std::numeric_limits<double>::infinity()), m_formDataLeft(kMostFormData),
-      m_imageDataLeft(kMostImageData) {}
+      m_largestNumber(std::numeric_limits<double>::infinity()), m_budget{kMostFormData, kMostImageData,
+                                                                         kMostReports} {}
 
 CContentParser::~CContentParser() = default;
 
@@ -116,8 +118,8 @@ bool CContentParser::ReadData() {
     }
     if (!m_forms) return true;
     const std::size_t cost = data.size() + kFormCost;
-    if (cost > m_forms->dataLeft) return false;
-    m_forms->dataLeft -= cost;
+    if (cost > m_budget.formData) return false;
+    m_budget.formData -= cost;
     return true;
 }
 
@@ -475,14 +477,14 @@ void CContentParser::ExecuteText(TTokenType type) {
         SetTextMatrix(Matrix());
         return;
     case OpTStar:
-        MoveText(0, -m_state.leading);
+        MoveToNextLine();
         return;
     case OpDoubleQuote:
         SetWordSpacing(Number(0));
         SetCharSpacing(Number(1));
         [[fallthrough]];
     case OpQuote:
-        MoveText(0, -m_state.leading);
+        MoveToNextLine();
         break;
     default:
         break;
@@ -579,13 +581,13 @@ void CContentParser::ExecuteMarkedContent(TTokenType type) {
 
 void CContentParser::ReadInlineImage() {
     const CInlineImage image =
-        PDF::ReadInlineImage(m_scanner, m_data, m_context->resources, m_document, m_imageDataLeft);
+        PDF::ReadInlineImage(m_scanner, m_data, m_context->resources, m_document, m_budget.imageData);
     if (!image.object) {
         ReportOperator(PDF_E_OPERANDS);
         return;
     }
     if (!IsVisible()) return;
-    if (image.foundSize < image.expectedSize) {
+    if (image.foundSize < image.expectedSize && CanReport()) {
         auto error = std::make_unique<CError>(PDF_E_IMAGEDATA);
         error->GetProperties().SetInt64("l1", static_cast<std::int64_t>(image.expectedSize));
         error->GetProperties().SetInt64("l2", static_cast<std::int64_t>(image.foundSize));
@@ -595,21 +597,29 @@ void CContentParser::ReadInlineImage() {
     DrawInlineImage(image.object);
 }
 
+bool CContentParser::CanReport() {
+    if (m_budget.reports == 0) return false;
+    --m_budget.reports;
+    return true;
+}
+
 void CContentParser::ReportOperator(std::uint32_t code) {
     constexpr std::uint32_t errorOrWarning = 0x80008000;
     const BSE::CErrorHandler* handler = (code & errorOrWarning) == 0 ? GetErrorHandler() : nullptr;
-    if ((code & errorOrWarning) != 0 ||
-        (handler && handler->GetReportLevel() == BSE::ReportLevel::Everything))
-        Report(std::make_unique<CError>(code));
+    const bool isWanted = (code & errorOrWarning) != 0 ||
+                          (handler && handler->GetReportLevel() == BSE::ReportLevel::Everything);
+    if (isWanted && CanReport()) Report(std::make_unique<CError>(code));
 }
 
 void CContentParser::ReportName(std::uint32_t code, std::string_view name) {
+    if (!CanReport()) return;
     auto error = std::make_unique<CError>(code);
     error->GetProperties().SetText("name", name);
     Report(std::move(error));
 }
 
 void CContentParser::ReportValue(std::uint32_t code, double value) {
+    if (!CanReport()) return;
     auto error = std::make_unique<CError>(code);
     error->GetProperties().SetReal("value", value);
     Report(std::move(error));

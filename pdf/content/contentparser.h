@@ -105,6 +105,10 @@ protected:
     // The XObject under this name was found and is one.
     virtual void DoForm(std::string_view name, const CObjectPtr& form);
     virtual void DoImage(std::string_view name, const CObjectPtr& image);
+    // Runs the content of a form or a tiling pattern through a parser of its own. Without resources it uses
+    // those of this stream. What draws itself is reported under the name, and left out.
+    void ParseNested(std::string_view name, const CObjectPtr& object, const BSE::CRect& defaultBox,
+                     CGraphicsState state);
 
     virtual void BeginText();
     // Text operators outside a text object go on where the last one ended.
@@ -120,6 +124,8 @@ protected:
     virtual void SetTextRenderingMode(int mode);
     virtual void SetTextRise(double rise);
     virtual void MoveText(double x, double y);
+    // T*, ' and "; the base passes on to MoveText.
+    virtual void MoveToNextLine();
     virtual void SetTextMatrix(const BSE::CTransformMatrix& matrix);
     // Tj, ' and "; the base passes on to ShowString.
     virtual void ShowText(std::string_view text);
@@ -154,12 +160,17 @@ protected:
     void ReportValue(std::uint32_t code, double value);
 
 private:
-    // The forms within which a parser works, and what all of them together may still read.
+    // The forms within which a parser works.
     struct CFormChain {
         const CObject* form;
         const CFormChain* outer;
-        std::size_t& dataLeft;
         int depth;
+    };
+    // What a stream, together with all that it draws, may still use up.
+    struct CBudget {
+        std::size_t formData;
+        std::size_t imageData;
+        int reports;
     };
 
     [[nodiscard]] bool ReadData();
@@ -190,6 +201,7 @@ private:
     void SetPaint(CPaint& paint, const CColorValue& color, std::string_view pattern);
     void ApplyExtGStateEntry(std::string_view key, const CObjectPtr& value);
     void ReadInlineImage();
+    [[nodiscard]] bool CanReport();
     [[nodiscard]] bool IsDrawing(const CObjectPtr& form) const;
 
     IContentDocument& m_document;
@@ -221,8 +233,7 @@ private:
     bool m_hasPainted = false;
     bool m_ignoresOptionalContent = false;
     const CFormChain* m_forms = nullptr; // those being drawn
-    std::size_t m_formDataLeft;
-    std::size_t m_imageDataLeft;
+    CBudget m_budget;
 };
 
 } // namespace PDF

@@ -36,7 +36,8 @@ const CFont* CResources::GetFont(IContentDocument& document, std::string_view na
 
 const CColorSpace* CResources::GetColorSpace(IContentDocument& document, std::string_view name) {
     CColorSpaceCache& cache = document.GetColorSpaces();
-    if (name.starts_with("Device")) return cache.GetDevice(name);
+    if (name.starts_with("Device"))
+        if (const CColorSpace* device = cache.GetDevice(name)) return device;
     if (const auto known = m_colorSpaces.find(name); known != m_colorSpaces.end()) return known->second;
     const CColorSpace* space = cache.Get(GetResource("ColorSpace", name));
     if (!space) space = cache.GetDevice(name); // Pattern, and the short names of inline images

@@ -69,11 +69,23 @@ TEST(ContentCopier, WritesTheSamePicture) {
         "<</FunctionType 2/N 1>>]>>>>";
     for (const auto& [content, text] : cases) EXPECT_EQ(Copy(content, resources).text, text) << content;
 
-    EXPECT_EQ(Copy("0 g 0 0 9 9 re f", "<<>>", true).text, "0 g 0 0 9 9 re f ");
     CVersion archive;
     archive.SetPDFA(2, CVersion::Conformance::B);
     const std::string image = Copy("BI /W 1 /H 1 /BPC 8 /CS /G /I true ID a EI", "<<>>", false, archive).text;
     EXPECT_EQ(image.find("/I true"), std::string::npos);
+}
+
+// What a form doesn't set comes from whoever draws it, and stays that way.
+TEST(ContentCopier, LeavesToFormsWhatTheyInherit) {
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {"0 g 0 0 9 9 re f", "0 g 0 0 9 9 re f "},
+        {".1 .2 .3 sc 0 0 9 9 re f", ".1 .2 .3 scn 0 0 9 9 re f "},
+        {"BT 0 90 Td (a) Tj T* (b) Tj (c) ' 0 -5 Td (d) Tj T* 1 0 0 1 2 3 Tm (e) Tj ET",
+         "BT 0 90 Td (a)Tj T* (b)Tj T* (c)Tj 0 -5 Td (d)Tj T* 1 0 0 1 2 3 Tm (e)Tj ET "},
+        {"q BT 12 TL (a) Tj T* (b) Tj T* (c) Tj ET Q BT T* (d) Tj ET",
+         "q BT (a)Tj 0 -12 TD (b)Tj (c)' ET Q BT T* (d)Tj ET "},
+    };
+    for (const auto& [content, text] : cases) EXPECT_EQ(Copy(content, "<<>>", true).text, text) << content;
 }
 
 TEST(ContentCopier, KeepsStatesApartHoweverDeepTheyNest) {
@@ -91,15 +103,16 @@ TEST(ContentCopier, KeepsStatesApartHoweverDeepTheyNest) {
 TEST(ContentCopier, CopiesTheResourcesThatAreUsed) {
     const CCopy copy =
         Copy("/GS0 gs /P0 scn /Pattern cs /P0 scn 0 0 9 9 re f BT /F1 9 Tf (a) Tj /F2 9 Tf (b) Tj ET "
-             "/OC /MC0 BDC EMC /Sh0 sh /CS0 CS",
+             "/OC /MC0 BDC EMC /Sh0 sh /CS0 CS /DeviceSpot cs",
              "<</Font<</F1<</A 1>>/F3<</A 3>>>>/Pattern<</P0<</A 4>>>>/Properties<</MC0<</A 5>>>>"
-             "/Shading<</Sh0<</A 6>>>>/ExtGState<</GS0<</A 7>>>>/ColorSpace<</CS0[/Pattern]>>>>");
+             "/Shading<</Sh0<</A 6>>>>/ExtGState<</GS0<</A 7>>>>/ColorSpace<</CS0[/Pattern]"
+             "/DeviceSpot[/Separation/A/DeviceGray null]>>>>");
     EXPECT_EQ(copy.resources["Font"]["F1"]["A"].GetInteger(), 1);
     EXPECT_EQ(copy.resources["Font"].GetSize(), 1);
     EXPECT_EQ(copy.resources["Pattern"]["P0"]["A"].GetInteger(), 4);
     EXPECT_EQ(copy.resources["Properties"]["MC0"]["A"].GetInteger(), 5);
     EXPECT_EQ(copy.resources["Shading"]["Sh0"]["A"].GetInteger(), 6);
     EXPECT_EQ(copy.resources["ExtGState"]["GS0"]["A"].GetInteger(), 7);
-    EXPECT_EQ(copy.resources["ColorSpace"].GetSize(), 1);
+    EXPECT_EQ(copy.resources["ColorSpace"].GetSize(), 2);
     EXPECT_NE(copy.text.find("/F2 9 Tf"), std::string::npos);
 }

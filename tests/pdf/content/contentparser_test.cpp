@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <cmath>
+#include <algorithm>
 
 namespace {
 
@@ -141,18 +141,22 @@ TEST(ContentParser, ClampsNumbersForContentThatIsWrittenAgain) {
     EXPECT_EQ(recorder.lastState.lineWidth, 2147483647);
 }
 
+PDF::CObjectPtr MakeForm(std::string_view content) {
+    const PDF::CObjectPtr form =
+        PDF::Make<PDF::CIndirectObject>(PDF::CObjectId(), nullptr, PDF::CIndirectObject::kNoPosition);
+    static_cast<PDF::CIndirectObject&>(*form).SetLoaded(
+        ParseResources("<< /Subtype /Form >>"),
+        PDF::Make<PDF::CStreamObject>(CRecorder::MakeStream(content)));
+    return form;
+}
+
 // Every form draws the next one twice, the last one all of them.
 TEST(ContentParser, SurvivesFormsThatDrawThemselves) {
     CTestDocument document;
     const PDF::CObjectPtr xobjects = PDF::Make<PDF::CDictionaryObject>();
     for (int i = 0; i < 40; ++i) {
         const std::string next = "/F" + std::to_string(i + 1) + " Do ";
-        const PDF::CObjectPtr form =
-            PDF::Make<PDF::CIndirectObject>(PDF::CObjectId(), nullptr, PDF::CIndirectObject::kNoPosition);
-        static_cast<PDF::CIndirectObject&>(*form).SetLoaded(
-            ParseResources("<< /Subtype /Form >>"),
-            PDF::Make<PDF::CStreamObject>(CRecorder::MakeStream(next + next + "/F0 Do 0 0 1 1 re f")));
-        xobjects->AddEntry("F" + std::to_string(i), form);
+        xobjects->AddEntry("F" + std::to_string(i), MakeForm(next + next + "/F0 Do 0 0 1 1 re f"));
     }
     const PDF::CObjectPtr dictionary = PDF::Make<PDF::CDictionaryObject>();
     dictionary->AddEntry("XObject", xobjects);
@@ -161,6 +165,20 @@ TEST(ContentParser, SurvivesFormsThatDrawThemselves) {
     ASSERT_TRUE(recorder.Parse(context));
     EXPECT_TRUE(recorder.HasPainted());
     EXPECT_EQ(recorder.log, "form 0 0 100 100\nwidth 5\n");
+}
+
+// The image asks for 62 million bytes and has none.
+TEST(ContentParser, LimitsWhatFormsCostTogether) {
+    CTestDocument document;
+    const PDF::CObjectPtr dictionary = ParseResources("<< /XObject << >> >>");
+    dictionary["XObject"]->AddEntry("F", MakeForm("BI /W 7900 /H 7900 /BPC 8 /CS /G ID EI Qq"));
+    std::string content;
+    for (int i = 0; i < 2000; ++i) content += "/F Do ";
+    CRecorder recorder(document, content);
+    PDF::CParserContext context(document, dictionary);
+    ASSERT_TRUE(recorder.Parse(context));
+    EXPECT_LE(std::ranges::count(document.codes, PDF_E_IMAGEDATA), 5);
+    EXPECT_EQ(document.codes.size(), 1000U);
 }
 
 } // namespace

@@ -120,7 +120,6 @@ private:
         if (isForm) copier.SetForm();
         copier.SetTarget(content.resources, content.data);
         CParserContext context(GetInput(), resources);
-        if (isForm) context.state.fill.space = context.state.stroke.space = nullptr;
         if (!copier.Parse(context) || !copier.Finish()) return {};
         if (m_measures) {
             m_oldSize += GetCompressedSize(data);
