@@ -19,6 +19,8 @@ TEST(Resources, NameWhatIsAdded) {
     EXPECT_EQ(second.AddXObject(nullptr, font), "X4"); // after the entries there are
     EXPECT_EQ(second.GetXObject("X3"), image);
     EXPECT_EQ(CResources().AddFont(&document, font), "");
+    CResources damaged(ParseResources("<< /Font 7 >>"));
+    EXPECT_EQ(damaged.GetResource("Font", damaged.AddFont(nullptr, font)), font);
 }
 
 TEST(Resources, FindColorSpaces) {
