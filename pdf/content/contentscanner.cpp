@@ -1,26 +1,12 @@
 #include "pdf/content/contentscanner.h"
 
+#include "pdf/core/characters.h"
 #include "pdf/core/text.h"
 
 #include <algorithm>
-#include <array>
 
 namespace PDF {
 namespace {
-
-enum class ByteClass : std::uint8_t { Regular, WhiteSpace, Delimiter };
-
-constexpr std::array<ByteClass, 256> kClasses = [] {
-    std::array<ByteClass, 256> classes{};
-    for (const unsigned char byte : {0x00, 0x09, 0x0A, 0x0C, 0x0D, 0x20})
-        classes[byte] = ByteClass::WhiteSpace;
-    for (const unsigned char byte : std::string_view("%()/<>[]{}")) classes[byte] = ByteClass::Delimiter;
-    return classes;
-}();
-
-bool IsDigit(unsigned char byte) {
-    return byte >= '0' && byte <= '9';
-}
 
 std::string_view MakeText(const unsigned char* begin, const unsigned char* end) {
     return {reinterpret_cast<const char*>(begin), static_cast<std::size_t>(end - begin)};
@@ -43,9 +29,9 @@ TTokenType CContentScanner::GetToken(COperand& token) {
     if (!SkipWhiteSpace()) return token.type = TTokenType::End;
     const unsigned char byte = *m_next;
     if (IsDigit(byte) || byte == '-' || byte == '.' || byte == '+') return token.type = ReadNumber(token);
-    if (kClasses[byte] == ByteClass::Regular) {
+    if (kByteClasses[byte] == ByteClass::Regular) {
         const unsigned char* begin = m_next;
-        while (++m_next != m_end && kClasses[*m_next] == ByteClass::Regular) {
+        while (++m_next != m_end && kByteClasses[*m_next] == ByteClass::Regular) {
         }
         token.text = MakeText(begin, m_next);
         if (token.text.size() >= 4) {
@@ -88,7 +74,7 @@ TTokenType CContentScanner::GetToken(COperand& token) {
 // Comments included. False at the end of the data.
 bool CContentScanner::SkipWhiteSpace() {
     for (; m_next != m_end; ++m_next) {
-        if (kClasses[*m_next] == ByteClass::WhiteSpace) continue;
+        if (kByteClasses[*m_next] == ByteClass::WhiteSpace) continue;
         if (*m_next != '%') return true;
         while (m_next != m_end && *m_next != '\n' && *m_next != '\r') ++m_next;
         if (m_next == m_end) return false;
@@ -132,7 +118,8 @@ TTokenType CContentScanner::ReadNumber(COperand& token) {
 void CContentScanner::ReadName(COperand& token) {
     const unsigned char* begin = m_next;
     bool hasEscapes = false;
-    for (; m_next != m_end && kClasses[*m_next] == ByteClass::Regular; ++m_next) hasEscapes |= *m_next == '#';
+    for (; m_next != m_end && kByteClasses[*m_next] == ByteClass::Regular; ++m_next)
+        hasEscapes |= *m_next == '#';
     token.text = MakeText(begin, m_next);
     if (hasEscapes) token.text = Keep(ParseName(token.text));
 }

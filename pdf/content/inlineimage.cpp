@@ -5,6 +5,7 @@
 #include "base/trace.h"
 #include "common/checked.h"
 #include "common/depthguard.h"
+#include "pdf/core/characters.h"
 #include "pdf/core/filterfactory.h"
 #include "pdf/core/imageinfo.h"
 #include "pdf/core/indirect.h"
@@ -42,10 +43,6 @@ bool IsImageFilter(std::string_view name) {
     constexpr std::string_view names[] = {"CCF",       "CCITTFaxDecode", "DCT",
                                           "DCTDecode", "JBIG2Decode",    "JPXDecode"};
     return std::ranges::find(names, name) != std::end(names);
-}
-
-bool IsWhiteSpace(unsigned char byte) {
-    return byte == ' ' || byte == '\n' || byte == '\r' || byte == '\t' || byte == '\f' || byte == 0;
 }
 
 // Without a known length, and asked for one byte at a time, a decoder takes nothing from it that isn't its

@@ -2,6 +2,7 @@
 
 #include "common/checked.h"
 #include "pdf/content/postscript/operatornames.h"
+#include "pdf/core/characters.h"
 #include "pdf/core/text.h"
 
 #include <charconv>
@@ -10,22 +11,10 @@
 namespace PS {
 namespace {
 
-constexpr bool IsWhiteSpace(int byte) {
-    return byte == 0 || byte == '\t' || byte == '\n' || byte == '\f' || byte == '\r' || byte == ' ';
-}
-
-constexpr bool IsDelimiter(int byte) {
-    return byte >= 0 &&
-           std::string_view("%()/<>[]{}").find(static_cast<char>(byte)) != std::string_view::npos;
-}
-
-constexpr bool IsRegular(int byte) {
-    return byte >= 0 && !IsWhiteSpace(byte) && !IsDelimiter(byte);
-}
-
-constexpr bool IsDigit(int byte) {
-    return byte >= '0' && byte <= '9';
-}
+// PostScript tells the same kinds of bytes apart.
+using PDF::IsDigit;
+using PDF::IsRegular;
+using PDF::IsWhiteSpace;
 
 constexpr bool IsOctalDigit(int byte) {
     return byte >= '0' && byte <= '7';
