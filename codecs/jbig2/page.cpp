@@ -98,7 +98,8 @@ std::int32_t JB2_Decompress_Properties::Set_Page(std::uint32_t index) {
 
 std::int32_t JB2_Decompress_Properties::Page_Inserted(std::uint32_t index) {
     if (index >= m_file.Page_Count()) return JB2_ERROR_PAGE_INDEX;
-    if (index <= m_pageIndex) ++m_pageIndex;
+    // The first page of a document that had none becomes the current one.
+    if (index <= m_pageIndex && m_file.Page_Count() > 1) ++m_pageIndex;
     return JB2_SUCCESS;
 }
 

@@ -7,20 +7,7 @@ namespace {
 constexpr uint32_t unspecified = 65535;
 
 uint32_t ColorChannelCount(const JP2_File_Info& info) {
-    switch (info.colorSpace) {
-    case JP2_COLOR_GRAY:
-        return 1;
-    case JP2_COLOR_SRGB:
-    case JP2_COLOR_SYCC:
-    case JP2_COLOR_LAB:
-        return 3;
-    case JP2_COLOR_CMYK:
-        return 4;
-    case JP2_COLOR_ICC:
-        return info.profileChannels;
-    default:
-        return 0;
-    }
+    return info.colorSpace == JP2_COLOR_ICC ? info.profileChannels : JP2_Color_Channels(info.colorSpace);
 }
 
 // The channel that "cdef" gives a role; of several, the first.
@@ -148,6 +135,21 @@ private:
 };
 
 } // namespace
+
+uint32_t JP2_Color_Channels(uint32_t colorSpace) {
+    switch (colorSpace) {
+    case JP2_COLOR_GRAY:
+        return 1;
+    case JP2_COLOR_SRGB:
+    case JP2_COLOR_SYCC:
+    case JP2_COLOR_LAB:
+        return 3;
+    case JP2_COLOR_CMYK:
+        return 4;
+    default:
+        return 0;
+    }
+}
 
 int32_t JP2_Channel_Mapping_Build(JP2_File_Info& info, uint32_t componentCount, JP2_Channels& channels) {
     if (info.palette.Empty() && !info.mapping.empty()) return JP2_Missing_Palette;

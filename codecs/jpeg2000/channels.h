@@ -12,5 +12,7 @@ struct JP2_Channels {
     JP2_Vector<uint16_t> components; // the component that feeds each delivered channel
 };
 
+// How many colours a colour space has; 0 for an ICC profile, which tells itself, and for unknown ones.
+uint32_t JP2_Color_Channels(uint32_t colorSpace);
 // Also reorders the palette's columns to the order of the roles.
 int32_t JP2_Channel_Mapping_Build(JP2_File_Info& info, uint32_t componentCount, JP2_Channels& channels);

@@ -1,29 +1,17 @@
 #include "codecs/jpeg2000/codestreamwriter.h"
 
+#include "codecs/jpeg2000/markers.h"
+
 #include <string_view>
 
 namespace {
-
-enum Marker : uint16_t {
-    SOC = 0xFF4F,
-    SIZ = 0xFF51,
-    COD = 0xFF52,
-    COC = 0xFF53,
-    TLM = 0xFF55,
-    QCD = 0xFF5C,
-    QCC = 0xFF5D,
-    COM = 0xFF64,
-    SOT = 0xFF90,
-    SOD = 0xFF93,
-    EOC = 0xFFD9
-};
 
 constexpr std::string_view comment = "QMZ_JP2_212";
 
 // One marker segment; its length is filled in when it ends.
 class Segment {
 public:
-    Segment(JP2_Vector<uint8_t>& out, Marker marker) : m_out(out) {
+    Segment(JP2_Vector<uint8_t>& out, JP2_Marker marker) : m_out(out) {
         JP2_Put(out, static_cast<uint16_t>(marker));
         m_start = out.size();
         Put_U16(0);

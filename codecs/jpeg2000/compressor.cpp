@@ -1,5 +1,6 @@
 #include "codecs/jpeg2000/compressor.h"
 
+#include "codecs/jpeg2000/channels.h"
 #include "codecs/jpeg2000/distortion.h"
 
 namespace {
@@ -81,22 +82,6 @@ bool FitAxisAndRescale(const JP2_Vector<JP2_Component_Size>& sizes, JP2_Vector<J
     return axis.offset == offset || FitAxis(sizes, components, axis);
 }
 
-// 0 for an unknown colour space.
-uint32_t ColorChannels(uint32_t colorSpace) {
-    switch (colorSpace) {
-    case JP2_COLOR_GRAY:
-        return 1;
-    case JP2_COLOR_SRGB:
-    case JP2_COLOR_SYCC:
-    case JP2_COLOR_LAB:
-        return 3;
-    case JP2_COLOR_CMYK:
-        return 4;
-    default:
-        return 0;
-    }
-}
-
 } // namespace
 
 JP2_Compress_Handle::JP2_Compress_Handle(const JP2_Memory& callbacks, uint16_t components)
@@ -159,7 +144,7 @@ int32_t JP2_Compress_Handle::Check_Parameters() {
     if (bitonal)
         for (JP2_Tile_Settings& settings : tileSettings) settings.layers = 1;
 
-    const uint32_t colors = ColorChannels(file.colorSpace);
+    const uint32_t colors = JP2_Color_Channels(file.colorSpace);
     if (colors == 0) return JP2_Invalid_Colorspace;
     if (file.palette.Empty() && image.components.size() < colors) return JP2_Invalid_Number_Of_Components;
     if (const int32_t result = Define_Channels()) return result;
@@ -168,7 +153,7 @@ int32_t JP2_Compress_Handle::Check_Parameters() {
 
 int32_t JP2_Compress_Handle::Define_Channels() {
     constexpr uint32_t unspecified = 65535;
-    const std::size_t colors = ColorChannels(file.colorSpace);
+    const std::size_t colors = JP2_Color_Channels(file.colorSpace);
     const std::size_t palette = file.palette.depths.size();
     const std::size_t channels = image.components.size() + (palette != 0 ? palette - 1 : 0);
     if (colors > channels) return JP2_Invalid_Colorspace;

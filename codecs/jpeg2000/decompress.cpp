@@ -198,6 +198,8 @@ int32_t JP2_Decompress_Get_Property(JP2_Decompress_Handle* handle, int32_t id, u
         return JP2_Success;
     }
 
+    if (id == JP2_PROP_TARGET_SIZE) return JP2_Compression_Only_Property;
+
     const JP2_Image& image = handle->codestream.image;
     if (component < 0 || static_cast<std::size_t>(component) >= image.components.size())
         return JP2_Invalid_Component_Index;
@@ -205,8 +207,7 @@ int32_t JP2_Decompress_Get_Property(JP2_Decompress_Handle* handle, int32_t id, u
                                  id == JP2_PROP_BITS_PER_SAMPLE || id == JP2_PROP_SIGNED;
     if (!sameForAllTiles && (tile < 0 || static_cast<uint32_t>(tile) >= image.Tile_Count()))
         return JP2_Invalid_Tile_Index;
-    if (IsForCompressionOnly(id) || id == JP2_PROP_TARGET_SIZE || id == JP2_PROP_QUALITY)
-        return JP2_Compression_Only_Property;
+    if (IsForCompressionOnly(id) || id == JP2_PROP_QUALITY) return JP2_Compression_Only_Property;
 
     const auto property = ComponentProperty(*handle, id, handle->channels.components[component]);
     *value = property.value_or(0);

@@ -176,14 +176,13 @@ void JP2_Quantise_Setup(JP2_Tile& tile, const JP2_Rate_Settings& settings, float
                     normalised = std::ldexp(1.f, -static_cast<int>(depth));
                     band.quantStep = 1;
                 } else {
+                    const float base = std::ldexp(baseStep, -static_cast<int>(std::max(depth, 8u)));
                     if (coding.quantization == JP2_Quantization::Derived) {
-                        step = StepSize::Nearest(depth >= 8 ? std::ldexp(baseStep, -static_cast<int>(depth))
-                                                            : baseStep);
+                        step = StepSize::Nearest(base);
                         step.exponent += band.level;
                         step = step.Clamped();
                         normalised = step.Value();
                     } else {
-                        const float base = std::ldexp(baseStep, -static_cast<int>(std::max(depth, 8u)));
                         normalised =
                             sized ? base / norm * CoarseningForSize(settings, ratio, band, coding.levels)
                                   : base / weightedNorm *

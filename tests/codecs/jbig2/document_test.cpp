@@ -178,6 +178,21 @@ TEST(Jbig2Document, InsertsPagesWithWhatTheyReferTo) {
     JB2_Document_End(&document);
 }
 
+TEST(Jbig2Document, ShowsThePageInsertedIntoAnEmptyDocument) {
+    Host host, sourceHost;
+    JB2_Document_Handle *document = nullptr, *source = nullptr;
+    host.data = Segment(0, 51, 0, {});
+    sourceHost.data = Segment(0, 48, 1, PageInfo(8, 1)) + Segment(1, 38, 1, BlackBox(1, 0, 0));
+    ASSERT_EQ(host.Start(document), 0);
+    ASSERT_EQ(sourceHost.Start(source), 0);
+    ASSERT_EQ(JB2_Document_Insert_Page(document, 0, source, 0), 0);
+    JB2_Document_End(&source);
+    std::uint32_t width = 0;
+    EXPECT_EQ(JB2_Document_Get_Property(document, JB2_PROP_WIDTH, &width), 0);
+    EXPECT_EQ(width, 8);
+    JB2_Document_End(&document);
+}
+
 TEST(Jbig2Document, ExportsPdfFilesThatOtherProgramsRead) {
     Host host, globalHost;
     JB2_Document_Handle *document = nullptr, *second = nullptr;

@@ -344,6 +344,7 @@ TEST(Decoder, AnswersWrongCallsWithTheirCodes) {
                      {JP2_PROP_WIDTH, 1, 0, 40},
                      {JP2_PROP_WIDTH, 0, 3, JP2_Invalid_Component_Index},
                      {JP2_PROP_QUALITY, 0, 0, JP2_Compression_Only_Property},
+                     {JP2_PROP_TARGET_SIZE, -1, -1, JP2_Compression_Only_Property},
                      {JP2_PROP_WEIGHTING_MODE, 0, 0, JP2_Invalid_Property_Key}};
     for (const auto& q : questions) EXPECT_EQ(get(q.id, q.tile, q.component), q.answer) << q.id;
 

@@ -253,6 +253,17 @@ TEST(Jpeg2000Encoder, QualityTradesErrorForSize) {
     EXPECT_LT(lastSize, 256u * 200 * 3 / 3);
 }
 
+TEST(Jpeg2000Encoder, ShallowSamplesSurviveEitherQuantisation) {
+    for (const uintptr_t style : {1, 2}) {
+        std::vector<Plane> planes = Photograph(64, 50, 1);
+        for (int32_t& value : planes[0].values) value >>= 4;
+        Encoder encoder(planes, 4);
+        const Bytes& stream = encoder.Image({{JP2_PROP_REVERSIBLE, 0}, {JP2_PROP_QUANTIZATION_STYLE, style}});
+        ASSERT_EQ(encoder.result, JP2_Success);
+        EXPECT_LT(MeanSquareError(Decoder(stream).Image(), planes), 0.1) << style;
+    }
+}
+
 TEST(Jpeg2000Encoder, MeetsTheTargetSizeFromBelow) {
     const std::vector<Plane> planes = Photograph(256, 200, 3);
     for (const uintptr_t reversible : {0, 1})
