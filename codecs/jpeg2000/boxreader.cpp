@@ -156,9 +156,8 @@ int32_t ReadResolution(JP2_Stream& stream, const Box& box, JP2_File_Info& info) 
 }
 
 // The image's size and depths are taken from the codestream, so "ihdr" and "bpcc" are passed over.
+// Of palettes, mappings and definitions the first one counts, also when damage repeats the whole header box.
 int32_t ReadHeaderBox(JP2_Stream& stream, const Box& header, JP2_File_Info& info) {
-    bool hasPalette = false, hasMapping = false, hasDefinitions = false;
-    const auto first = [](bool& seen) { return !std::exchange(seen, true); };
     for (uint32_t position = header.content; position < header.end;) {
         Box box;
         if (int32_t result = ReadBoxHeader(stream, position, box)) return result;
@@ -168,11 +167,11 @@ int32_t ReadHeaderBox(JP2_Stream& stream, const Box& header, JP2_File_Info& info
             result = ReadColor(stream, box, info);
         else if (box.type == JP2_BOX_RES)
             result = ReadResolution(stream, box, info);
-        else if (box.type == JP2_BOX_PCLR && first(hasPalette))
+        else if (box.type == JP2_BOX_PCLR && info.palette.Empty())
             result = ReadPalette(stream, box, info.palette);
-        else if (box.type == JP2_BOX_CMAP && first(hasMapping))
+        else if (box.type == JP2_BOX_CMAP && info.mapping.empty())
             result = ReadComponentMapping(stream, box, info.mapping);
-        else if (box.type == JP2_BOX_CDEF && first(hasDefinitions))
+        else if (box.type == JP2_BOX_CDEF && info.definitions.empty())
             result = ReadChannelDefinitions(stream, box, info.definitions);
         if (result != JP2_Success) return result;
         position = box.end;

@@ -155,6 +155,18 @@ TEST(Boxes, PaletteColumnsFollowTheirRoles) {
               JP2_More_Bytes_Required);
 }
 
+TEST(Boxes, ARepeatedHeaderAddsNothingToThePalette) {
+    const Bytes header = Join({Color(16), Box("pclr", {0, 1, 3, 7, 7, 7, 1, 2, 3}),
+                               Definitions({{0, 0, 3}, {1, 0, 2}, {2, 0, 1}}),
+                               Box("cmap", {0, 0, 1, 0, 0, 0, 1, 1, 0, 0, 1, 2})});
+    Decoder decoder(File(header, 1, Box("jp2h", header)));
+    ASSERT_EQ(decoder.result, JP2_Success);
+    const JP2_Palette* colors = nullptr;
+    ASSERT_EQ(JP2_Decompress_Get_Palette(decoder.handle, &colors), JP2_Success);
+    ASSERT_TRUE(colors && colors->entryCount == 1 && colors->channelCount == 3);
+    EXPECT_EQ(colors->columns[0][0], 3u);
+}
+
 TEST(Boxes, ResolutionComesInEveryUnit) {
     const Bytes values = Join({Number(2835, 2), Number(1, 2), Number(5906, 2), Number(100, 2), {0, 2}});
     Decoder decoder(File(Join({Color(17), Box("res ", Box("resc", values))}), 1));
