@@ -32,6 +32,13 @@ bool StartsOperand(TTokenType type) {
     return type <= DictionaryEnd;
 }
 
+// Writers have left text operators in the arrays of TJ. Any other operator means that a bracket was never
+// closed, and must not take the rest of the content with it.
+bool CanStrayIntoArray(const COperator& operation) {
+    return operation.category >= TOperatorCategory::TextState &&
+           operation.category <= TOperatorCategory::TextShowing;
+}
+
 std::uint32_t GetTypeError(char wanted) {
     switch (wanted) {
     case 'N':
@@ -139,7 +146,11 @@ const COperator* CContentParser::ReadOperator() {
             return nullptr;
         }
         const COperator* operation = type == Unlisted ? FindOperator(word) : nullptr;
-        const bool isInside = !m_openBrackets.empty(); // an operator in an array is no more than a stray word
+        if (operation && !m_openBrackets.empty() && !CanStrayIntoArray(*operation)) {
+            ReportOperator(PDF_E_TOKEN);
+            m_openBrackets.clear();
+        }
+        const bool isInside = !m_openBrackets.empty();
         if (operation && !isInside && !m_hasTooManyOperands) return operation;
         // Private operators are allowed between BX and EX.
         if (isInside || (!operation && m_compatibilityDepth == 0))

@@ -76,6 +76,8 @@ TEST(ContentParser, GoesOnBehindMistakes) {
         {"BT [(a) Tj 1 0 R )(b)] TJ ET",
          "begin\nshow a\nadjust 1\nadjust 0\nshow b\nendtext\n",
          {PDF_E_OPERATOR, PDF_E_OPERATOR, PDF_E_TOKEN}},
+        {"BT [(a) TJ ET 5 w", "begin\nendtext\nwidth 5\n", {PDF_E_OPERATOR, PDF_E_TOKEN}},
+        {"/P << /A 1 BDC [ 5 w", "width 5\n", {PDF_E_TOKEN, PDF_E_OPNDDICT, PDF_E_TOKEN}},
         // Paths without a beginning are nobody's.
         {"10 20 l h S", "stroke\n", {PDF_E_BEGINPATH, PDF_W_BEGINPATH, PDF_I_EMPTYPATH}},
         {"0 0 m 5 w 10 10 l S", "move 0 0\nwidth 5\nline 10 10\nstroke\n", {}},
