@@ -87,4 +87,37 @@ MakeFaxRunTable(const std::array<FaxCode, 104>& codes) {
 inline constexpr auto kWhiteRuns = MakeFaxRunTable(kWhiteRunCodes);
 inline constexpr auto kBlackRuns = MakeFaxRunTable(kBlackRunCodes);
 
+// The codes of two-dimensional rows (ITU-T T.4, table 4).
+inline constexpr FaxCode kFaxPass = "0001";
+inline constexpr FaxCode kFaxHorizontal = "001";
+// For a1 three pixels left of b1 to three pixels right of it.
+inline constexpr std::array<FaxCode, 7> kFaxVertical{"0000010", "000010", "010",    "1",
+                                                     "011",     "000011", "0000011"};
+
+enum class FaxMode : std::uint8_t { None, Pass, Horizontal, Vertical };
+
+struct FaxModeEntry {
+    FaxMode mode = FaxMode::None;
+    std::int8_t offset = 0; // of a1 from b1
+    std::uint8_t length = 0;
+};
+
+inline constexpr int kFaxModeBits = 7;
+
+// The mode that begins with the next 7 bits.
+inline constexpr std::array<FaxModeEntry, 1 << kFaxModeBits> kFaxModes = [] {
+    std::array<FaxModeEntry, 1 << kFaxModeBits> table{};
+    const auto add = [&](FaxCode code, FaxMode mode, int offset) {
+        const int spare = kFaxModeBits - code.length;
+        for (unsigned rest = 0; rest < 1u << spare; ++rest)
+            table[unsigned{code.bits} << spare | rest] = {mode, static_cast<std::int8_t>(offset),
+                                                          code.length};
+    };
+    add(kFaxPass, FaxMode::Pass, 0);
+    add(kFaxHorizontal, FaxMode::Horizontal, 0);
+    for (int offset = -3; offset <= 3; ++offset)
+        add(kFaxVertical[static_cast<std::size_t>(offset + 3)], FaxMode::Vertical, offset);
+    return table;
+}();
+
 } // namespace common

@@ -11,38 +11,8 @@ namespace {
 // From this K on only the first row says how it is coded.
 constexpr std::int32_t kOneTagBit = 1100;
 
-enum class Mode : std::uint8_t { None, Pass, Horizontal, Vertical };
-
-struct ModeEntry {
-    Mode mode = Mode::None;
-    std::int8_t offset = 0; // of a1 from b1
-    std::uint8_t length = 0;
-};
-
-constexpr int kModeBits = 7;
 constexpr int kExtensionBits = 12;
 constexpr std::uint32_t kUncompressedMode = 0b000000001111;
-
-// ITU-T T.4, table 4.
-constexpr std::array<ModeEntry, 1 << kModeBits> kModes = [] {
-    std::array<ModeEntry, 1 << kModeBits> table{};
-    const auto add = [&](common::FaxCode code, Mode mode, int offset) {
-        const int spare = kModeBits - code.length;
-        for (unsigned rest = 0; rest < 1u << spare; ++rest)
-            table[unsigned{code.bits} << spare | rest] = {mode, static_cast<std::int8_t>(offset),
-                                                          code.length};
-    };
-    add("0001", Mode::Pass, 0);
-    add("001", Mode::Horizontal, 0);
-    add("0000010", Mode::Vertical, -3);
-    add("000010", Mode::Vertical, -2);
-    add("010", Mode::Vertical, -1);
-    add("1", Mode::Vertical, 0);
-    add("011", Mode::Vertical, 1);
-    add("000011", Mode::Vertical, 2);
-    add("0000011", Mode::Vertical, 3);
-    return table;
-}();
 
 // The length of the next run, or -1 when no code word for it follows.
 std::int64_t ReadRun(CFaxBitReader& bits, bool isBlack) {
@@ -283,7 +253,8 @@ void CCCITTFaxDecodeFilter::EndDamagedRun() {
 // Where no mode of two-dimensional coding begins.
 void CCCITTFaxDecodeFilter::EndDamagedRow() {
     if (!m_bits.Need(kExtensionBits) || m_bits.IsAtEndOfLine()) return;
-    ReportError(m_context, m_bits.Peek(kModeBits) == 1 ? BSE_ERROR_CCITT_2DEXT : BSE_ERROR_CCITT_HUF2D);
+    ReportError(m_context,
+                m_bits.Peek(common::kFaxModeBits) == 1 ? BSE_ERROR_CCITT_2DEXT : BSE_ERROR_CCITT_HUF2D);
     m_bits.SkipToEndOfLine();
     m_column = std::max(m_column, 0);
 }
@@ -299,13 +270,13 @@ void CCCITTFaxDecodeFilter::DecodeTwoDimensional() {
     };
     std::int32_t column = -1;
     while (column < columns) {
-        const ModeEntry entry = kModes[m_bits.Peek(kModeBits)];
+        const common::FaxModeEntry entry = common::kFaxModes[m_bits.Peek(common::kFaxModeBits)];
         if (entry.length == 0 || entry.length > m_bits.GetCount()) {
-            if (m_bits.GetCount() < kModeBits && m_bits.Fetch()) continue;
+            if (m_bits.GetCount() < common::kFaxModeBits && m_bits.Fetch()) continue;
             EndDamagedRow();
             return;
         }
-        if (entry.mode == Mode::Vertical) {
+        if (entry.mode == common::FaxMode::Vertical) {
             const std::int32_t change = reference[next] + entry.offset;
             if (change < std::max(column, 0)) {
                 EndDamagedRow();
@@ -316,7 +287,7 @@ void CCCITTFaxDecodeFilter::DecodeTwoDimensional() {
             column = change;
             next = entry.offset < 0 && next > 0 ? next - 1 : next + 1;
             moveOn(column);
-        } else if (entry.mode == Mode::Pass) {
+        } else if (entry.mode == common::FaxMode::Pass) {
             m_bits.Drop(entry.length);
             column = m_column = reference[next + 1];
             next += 2;

@@ -11,11 +11,6 @@ namespace BSE {
 namespace {
 
 constexpr common::FaxCode kEndOfLine = "000000000001";
-constexpr common::FaxCode kPass = "0001";
-constexpr common::FaxCode kHorizontal = "001";
-// For a1 three pixels left of b1 to three pixels right of it.
-constexpr std::array<common::FaxCode, 7> kVertical{"0000010", "000010", "010",    "1",
-                                                   "011",     "000011", "0000011"};
 constexpr std::int32_t kLargestRun = 2560;
 
 } // namespace
@@ -113,16 +108,16 @@ void CCCITTFaxEncodeFilter::EncodeTwoDimensional() {
     bool isBlack = false;
     while (column < m_parameters.Columns) {
         if (b1[1] < *a1) {
-            Put(kPass);
+            Put(common::kFaxPass);
             column = b1[1];
         } else if (std::abs(*a1 - *b1) <= 3) {
-            Put(kVertical[static_cast<std::size_t>(*a1 - *b1 + 3)]);
+            Put(common::kFaxVertical[static_cast<std::size_t>(*a1 - *b1 + 3)]);
             column = *a1++;
             isBlack = !isBlack;
             // The change that b1 now looks for may also lie before the one that it stood at.
             b1 += b1 == m_reference.Get() ? 1 : -1;
         } else {
-            Put(kHorizontal);
+            Put(common::kFaxHorizontal);
             PutRun(a1[0] - std::max(column, 0), isBlack);
             PutRun(a1[1] - a1[0], !isBlack);
             column = a1[1];

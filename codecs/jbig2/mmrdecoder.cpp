@@ -1,46 +1,11 @@
 #include "codecs/jbig2/mmrdecoder.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 
 #include "common/faxcodes.h"
 
 namespace jbig2 {
-
-namespace {
-
-enum class Mode : std::uint8_t { None, Pass, Horizontal, Vertical, Extension };
-
-struct ModeEntry {
-    Mode mode = Mode::None;
-    std::int8_t offset = 0; // a1 - b1 of a vertical mode
-    std::uint8_t length = 0;
-};
-
-constexpr std::array<ModeEntry, 128> MakeModeTable() {
-    std::array<ModeEntry, 128> table{};
-    const auto add = [&](unsigned code, std::uint8_t length, Mode mode, std::int8_t offset) {
-        for (unsigned rest = 0; rest < 128u >> length; ++rest) {
-            table[code << (7 - length) | rest] = {mode, offset, length};
-        }
-    };
-    add(0b0001, 4, Mode::Pass, 0);
-    add(0b001, 3, Mode::Horizontal, 0);
-    add(0b1, 1, Mode::Vertical, 0);
-    add(0b011, 3, Mode::Vertical, 1);
-    add(0b000011, 6, Mode::Vertical, 2);
-    add(0b0000011, 7, Mode::Vertical, 3);
-    add(0b010, 3, Mode::Vertical, -1);
-    add(0b000010, 6, Mode::Vertical, -2);
-    add(0b0000010, 7, Mode::Vertical, -3);
-    add(0b0000001, 7, Mode::Extension, 0);
-    return table;
-}
-
-constexpr auto kModes = MakeModeTable();
-
-} // namespace
 
 JB2_MMR_Decoder::JB2_MMR_Decoder(JB2_Memory& memory, std::uint32_t width, const std::uint8_t* data,
                                  std::size_t size)
@@ -63,13 +28,13 @@ std::int32_t JB2_MMR_Decoder::Decode_Changes() {
     std::size_t b1 = 0;   // in m_reference: the first change right of a0 to the colour that a0 hasn't
     bool black = false;
     while (a0 < m_width) {
-        const ModeEntry entry = kModes[m_bits.Peek(7)];
+        const common::FaxModeEntry entry = common::kFaxModes[m_bits.Peek(common::kFaxModeBits)];
         m_bits.Skip(entry.length);
         switch (entry.mode) {
-        case Mode::Pass:
+        case common::FaxMode::Pass:
             a0 = m_reference[b1 + 1];
             break;
-        case Mode::Vertical: {
+        case common::FaxMode::Vertical: {
             const std::int64_t a1 = std::int64_t{m_reference[b1]} + entry.offset;
             if (a1 < std::max<std::int64_t>(a0, 0) || a1 > m_width || (a1 == a0 && a0 > 0))
                 return JB2_ERROR_INTERNAL;
@@ -79,7 +44,7 @@ std::int32_t JB2_MMR_Decoder::Decode_Changes() {
             b1 = b1 > 0 ? b1 - 1 : 1;
             break;
         }
-        case Mode::Horizontal:
+        case common::FaxMode::Horizontal:
             a0 = std::max<std::int64_t>(a0, 0);
             for (const bool colour : {black, !black}) {
                 const std::int64_t run = Decode_Run(colour);
@@ -88,10 +53,11 @@ std::int32_t JB2_MMR_Decoder::Decode_Changes() {
                 Add_Change(static_cast<std::uint32_t>(a0));
             }
             break;
-        case Mode::Extension:
+        case common::FaxMode::None:
+            // An extension ends the row; anything else is damage.
+            if (m_bits.Peek(common::kFaxModeBits) != 1) return JB2_ERROR_INTERNAL;
+            m_bits.Skip(common::kFaxModeBits);
             return JB2_SUCCESS;
-        case Mode::None:
-            return JB2_ERROR_INTERNAL;
         }
         while (m_reference[b1] <= a0 && m_reference[b1] < m_width) b1 += 2;
     }

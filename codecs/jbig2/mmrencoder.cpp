@@ -9,12 +9,6 @@ namespace jbig2 {
 
 namespace {
 
-constexpr common::FaxCode kPass = "0001";
-constexpr common::FaxCode kHorizontal = "001";
-// By the distance of the change from the one above, from three to the left to three to the right.
-constexpr std::array<common::FaxCode, 7> kVertical{"0000010", "000010", "010",    "1",
-                                                   "011",     "000011", "0000011"};
-
 class Coder {
 public:
     explicit Coder(JB2_Memory& memory) : m_bytes(memory) {}
@@ -40,15 +34,15 @@ void Coder::Line(const std::uint8_t* line, const std::uint8_t* above, std::uint3
         const std::uint32_t b2 = FindPixel(above, width, b1, black);
         const std::int64_t distance = std::int64_t{a1} - b1;
         if (b2 < a1) {
-            Put(kPass);
+            Put(common::kFaxPass);
             a0 = b2;
         } else if (distance >= -3 && distance <= 3) {
-            Put(kVertical[static_cast<std::size_t>(distance + 3)]);
+            Put(common::kFaxVertical[static_cast<std::size_t>(distance + 3)]);
             a0 = a1;
             black = !black;
         } else {
             const std::uint32_t a2 = FindPixel(line, width, a1, black);
-            Put(kHorizontal);
+            Put(common::kFaxHorizontal);
             Put_Run(a1 - a0, black);
             Put_Run(a2 - a1, !black);
             a0 = a2;

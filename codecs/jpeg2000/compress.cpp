@@ -12,17 +12,6 @@ constexpr uint32_t maxDepth = 28;
 constexpr uint32_t maxLayers = 31;
 constexpr uint32_t maxLevels = 16;
 
-bool IsValid(const JP2_Compress_Handle* handle) {
-    return handle && handle->tag == JP2_Compress_Handle::validTag;
-}
-
-void Destroy(JP2_Compress_Handle* handle) {
-    JP2_Memory memory = handle->memory; // outlives the handle that it frees
-    handle->tag = 0;
-    handle->~JP2_Compress_Handle();
-    memory.deallocate(handle, sizeof(JP2_Compress_Handle));
-}
-
 // What a call addresses: one tile or component, or all of them for -1.
 struct Scope {
     int32_t tile;
@@ -283,7 +272,7 @@ int32_t JP2_Compress_Start(JP2_Compress_Handle** handle, JP2_Alloc_Callback allo
 
 int32_t JP2_Compress_Set_Property(JP2_Compress_Handle* handle, int32_t id, uintptr_t value, int32_t tile,
                                   int16_t component) try {
-    if (!IsValid(handle)) return JP2_Invalid_Handle;
+    if (!JP2_Is_Valid(handle)) return JP2_Invalid_Handle;
     if (handle->compressed) return JP2_Success;
     if (component < -1 || component >= static_cast<int64_t>(handle->image.components.size()))
         return JP2_Invalid_Component_Index;
@@ -349,7 +338,7 @@ int32_t JP2_Compress_Set_Property(JP2_Compress_Handle* handle, int32_t id, uintp
 }
 
 int32_t JP2_Compress_Set_Palette(JP2_Compress_Handle* handle, const JP2_Palette* palette) try {
-    if (!IsValid(handle)) return JP2_Invalid_Handle;
+    if (!JP2_Is_Valid(handle)) return JP2_Invalid_Handle;
     if (!palette) return JP2_Invalid_Pointer;
     try {
         handle->file.palette.Assign(*palette);
@@ -363,7 +352,7 @@ int32_t JP2_Compress_Set_Palette(JP2_Compress_Handle* handle, const JP2_Palette*
 }
 
 int32_t JP2_Compress_Set_Lab_Parameters(JP2_Compress_Handle* handle, const JP2_Lab_Parameters* parameters) {
-    if (!IsValid(handle)) return JP2_Invalid_Handle;
+    if (!JP2_Is_Valid(handle)) return JP2_Invalid_Handle;
     if (handle->image.fileFormat != JP2_FORMAT_JPX) return JP2_JPX_File_Format_Required;
     handle->file.defaultLab = parameters == nullptr;
     if (parameters) handle->file.lab = *parameters;
@@ -373,7 +362,7 @@ int32_t JP2_Compress_Set_Lab_Parameters(JP2_Compress_Handle* handle, const JP2_L
 
 int32_t JP2_Compress_Set_Resolution(JP2_Compress_Handle* handle, uint32_t vertical, uint32_t horizontal,
                                     const JP2_Resolution_Values* values, uint32_t unit, uint32_t kind) {
-    if (!IsValid(handle)) return JP2_Invalid_Handle;
+    if (!JP2_Is_Valid(handle)) return JP2_Invalid_Handle;
     JP2_Resolution_Values stored{};
     if (values) {
         stored = *values;
@@ -396,14 +385,14 @@ int32_t JP2_Compress_Set_Resolution(JP2_Compress_Handle* handle, uint32_t vertic
 }
 
 int32_t JP2_Compress_Image(JP2_Compress_Handle* handle) try {
-    if (!IsValid(handle)) return JP2_Invalid_Handle;
+    if (!JP2_Is_Valid(handle)) return JP2_Invalid_Handle;
     return JP2_Encode_Image(*handle);
 } catch (const std::bad_alloc&) {
     return JP2_Failure_Malloc;
 }
 
 int32_t JP2_Compress_End(JP2_Compress_Handle* handle) {
-    if (!IsValid(handle)) return JP2_Invalid_Handle;
-    Destroy(handle);
+    if (!JP2_Is_Valid(handle)) return JP2_Invalid_Handle;
+    JP2_Destroy(handle);
     return JP2_Success;
 }

@@ -9,17 +9,6 @@ namespace {
 constexpr int32_t lastProperty = 76;
 constexpr uint32_t maxEnlargement = 32;
 
-bool IsValid(const JP2_Decompress_Handle* handle) {
-    return handle && handle->tag == JP2_Decompress_Handle::validTag;
-}
-
-void Destroy(JP2_Decompress_Handle* handle) {
-    JP2_Memory memory = handle->memory; // outlives the handle that it frees
-    handle->tag = 0;
-    handle->~JP2_Decompress_Handle();
-    memory.deallocate(handle, sizeof(JP2_Decompress_Handle));
-}
-
 uint32_t ReportedColor(const JP2_Decompress_Handle& handle) {
     const uint32_t colorSpace = handle.file.colorSpace;
     return colorSpace != 0 && handle.output.hasPalette ? colorSpace + JP2_COLOR_PALETTE : colorSpace;
@@ -182,7 +171,7 @@ int32_t JP2_Decompress_Start(JP2_Decompress_Handle** handle, JP2_Alloc_Callback 
     if (result == JP2_Success)
         *handle = opened;
     else
-        Destroy(opened);
+        JP2_Destroy(opened);
     return result;
 } catch (const std::bad_alloc&) {
     return JP2_Failure_Malloc;
@@ -190,7 +179,7 @@ int32_t JP2_Decompress_Start(JP2_Decompress_Handle** handle, JP2_Alloc_Callback 
 
 int32_t JP2_Decompress_Get_Property(JP2_Decompress_Handle* handle, int32_t id, uintptr_t* value, int32_t tile,
                                     int16_t component) {
-    if (!IsValid(handle)) return JP2_Invalid_Handle;
+    if (!JP2_Is_Valid(handle)) return JP2_Invalid_Handle;
     if (!value) return JP2_Invalid_Pointer;
     *value = 0;
     if (const auto property = ImageProperty(*handle, id)) {
@@ -215,7 +204,7 @@ int32_t JP2_Decompress_Get_Property(JP2_Decompress_Handle* handle, int32_t id, u
 }
 
 int32_t JP2_Decompress_Set_Property(JP2_Decompress_Handle* handle, int32_t id, uintptr_t value) try {
-    if (!IsValid(handle)) return JP2_Invalid_Handle;
+    if (!JP2_Is_Valid(handle)) return JP2_Invalid_Handle;
     if (id < 1 || id > lastProperty) return JP2_Invalid_Property_Key;
     const uint32_t number = static_cast<uint32_t>(value);
     JP2_Output_Settings& output = handle->output;
@@ -265,7 +254,7 @@ int32_t JP2_Decompress_Set_Property(JP2_Decompress_Handle* handle, int32_t id, u
 
 int32_t JP2_Decompress_Get_Resolution(JP2_Decompress_Handle* handle, uint32_t* vertical, uint32_t* horizontal,
                                       JP2_Resolution_Values* values, uint32_t unit, uint32_t kind) {
-    if (!IsValid(handle)) return JP2_Invalid_Handle;
+    if (!JP2_Is_Valid(handle)) return JP2_Invalid_Handle;
     if (!vertical || !horizontal) return JP2_Invalid_Pointer;
     if (kind > 1) return JP2_Invalid_Resolution_Type;
     const JP2_Resolution_Values& stored = kind == 0 ? handle->file.capture : handle->file.display;
@@ -287,7 +276,7 @@ int32_t JP2_Decompress_Get_Resolution(JP2_Decompress_Handle* handle, uint32_t* v
 }
 
 int32_t JP2_Decompress_Get_Palette(JP2_Decompress_Handle* handle, const JP2_Palette** palette) try {
-    if (!IsValid(handle)) return JP2_Invalid_Handle;
+    if (!JP2_Is_Valid(handle)) return JP2_Invalid_Handle;
     if (!palette) return JP2_Invalid_Pointer;
     *palette = handle->file.palette.Get();
     return JP2_Success;
@@ -297,7 +286,7 @@ int32_t JP2_Decompress_Get_Palette(JP2_Decompress_Handle* handle, const JP2_Pale
 
 int32_t JP2_Decompress_Get_Component_Mapping(JP2_Decompress_Handle* handle, const JP2_Channel_Role** roles,
                                              uint32_t* count) {
-    if (!IsValid(handle)) return JP2_Invalid_Handle;
+    if (!JP2_Is_Valid(handle)) return JP2_Invalid_Handle;
     if (!roles || !count) return JP2_Invalid_Pointer;
     *roles = handle->channels.roles.data();
     *count = static_cast<uint32_t>(handle->channels.roles.size());
@@ -309,14 +298,14 @@ int32_t JP2_Decompress_Get_Color_Specifications(JP2_Decompress_Handle* handle, u
     if (!count || !list) return JP2_Invalid_Pointer;
     *count = 0;
     *list = nullptr;
-    if (!IsValid(handle)) return JP2_Invalid_Handle;
+    if (!JP2_Is_Valid(handle)) return JP2_Invalid_Handle;
     *count = static_cast<uint32_t>(handle->file.colors.size());
     *list = handle->file.colors.data();
     return JP2_Success;
 }
 
 int32_t JP2_Decompress_Region(JP2_Decompress_Handle* handle, JP2_Region* region) try {
-    if (!IsValid(handle)) return JP2_Invalid_Handle;
+    if (!JP2_Is_Valid(handle)) return JP2_Invalid_Handle;
     if (!region) return JP2_Invalid_Pointer;
     return JP2_Decode_Region(*handle, *region);
 } catch (const std::bad_alloc&) {
@@ -329,7 +318,7 @@ int32_t JP2_Decompress_Image(JP2_Decompress_Handle* handle) {
 }
 
 int32_t JP2_Decompress_End(JP2_Decompress_Handle* handle) {
-    if (!IsValid(handle)) return JP2_Invalid_Handle;
-    Destroy(handle);
+    if (!JP2_Is_Valid(handle)) return JP2_Invalid_Handle;
+    JP2_Destroy(handle);
     return JP2_Success;
 }

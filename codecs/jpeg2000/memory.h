@@ -29,6 +29,19 @@ private:
     void* m_freeContext;
 };
 
+// Both kinds of handle begin their life with their kind's tag and own the memory that they stand in.
+template <typename Handle>
+bool JP2_Is_Valid(const Handle* handle) {
+    return handle && handle->tag == Handle::validTag;
+}
+template <typename Handle>
+void JP2_Destroy(Handle* handle) {
+    JP2_Memory memory = handle->memory; // outlives the handle that it frees
+    handle->tag = 0;
+    handle->~Handle();
+    memory.deallocate(handle, sizeof(Handle));
+}
+
 // Elements that hold containers themselves get the memory as a constructor argument:
 // list.emplace_back(memory).
 template <typename T>
