@@ -2,6 +2,8 @@
 
 namespace common {
 
+inline constexpr char kHexDigits[] = "0123456789ABCDEF";
+
 // -1 for what is no hexadecimal digit.
 [[nodiscard]] constexpr int GetHexValue(int byte) {
     if (byte >= '0' && byte <= '9') return byte - '0';

@@ -158,10 +158,9 @@ bool CASCIIHexDecodeFilter::SkipToEnd() {
 }
 
 std::uint64_t CASCIIHexEncodeFilter::Encode(const unsigned char* from, std::uint64_t count) {
-    constexpr char digits[] = "0123456789ABCDEF";
     for (std::uint64_t i = 0; i < count; ++i) {
-        if (!m_output->WriteByte(static_cast<unsigned char>(digits[from[i] >> 4])) ||
-            !m_output->WriteByte(static_cast<unsigned char>(digits[from[i] & 15])))
+        if (!m_output->WriteByte(static_cast<unsigned char>(common::kHexDigits[from[i] >> 4])) ||
+            !m_output->WriteByte(static_cast<unsigned char>(common::kHexDigits[from[i] & 15])))
             return i;
         if (++m_bytesInLine == 80) {
             if (!m_output->WriteByte('\n')) return i;

@@ -5,6 +5,7 @@
 #include "base/streams/filestream.h"
 #include "base/streams/memory.h"
 #include "base/trace.h"
+#include "common/hexdigit.h"
 
 #include <algorithm>
 #include <charconv>
@@ -25,13 +26,12 @@ bool IsControl(char c) {
 
 // What isn't printable ASCII can't stand in a request line; everything else is the URL's own business.
 std::string Escape(std::string_view text) {
-    static constexpr char digits[] = "0123456789ABCDEF";
     std::string escaped;
     for (const char c : text) {
         if (c > ' ' && c < 0x7F) {
             escaped += c;
         } else {
-            escaped += {'%', digits[c >> 4 & 15], digits[c & 15]};
+            escaped += {'%', common::kHexDigits[c >> 4 & 15], common::kHexDigits[c & 15]};
         }
     }
     return escaped;

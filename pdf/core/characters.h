@@ -25,6 +25,10 @@ constexpr bool IsRegular(int byte) {
 constexpr bool IsWhiteSpace(int byte) {
     return byte >= 0 && kByteClasses[byte] == ByteClass::WhiteSpace;
 }
+// A name shows these as they are and writes every other byte as #xx.
+constexpr bool IsPlainInName(int byte) {
+    return byte > 0x20 && byte <= 0x7F && IsRegular(byte) && byte != '#';
+}
 constexpr bool IsDigit(int byte) {
     return byte >= '0' && byte <= '9';
 }

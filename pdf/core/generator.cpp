@@ -4,6 +4,8 @@
 #include "base/format.h"
 #include "base/numbertext.h"
 #include "base/streams/memory.h"
+#include "common/hexdigit.h"
+#include "pdf/core/characters.h"
 #include "pdf/core/file.h"
 #include "pdf/core/securityhandler.h"
 #include "pdf/core/streamobject.h"
@@ -13,8 +15,6 @@
 
 namespace PDF {
 namespace {
-
-constexpr char kHexDigits[] = "0123456789ABCDEF";
 
 std::string ToWinAnsi(std::u16string_view text) {
     constexpr char bullet = '\x95';
@@ -27,25 +27,6 @@ std::string ToWinAnsi(std::u16string_view text) {
 }
 
 constexpr BSE::FormatDialect kPdfFormat{"cCdixXeEfgGsS", true, "(null)", &ToWinAnsi};
-
-bool IsPlainInName(unsigned char byte) {
-    switch (byte) {
-    case '#':
-    case '%':
-    case '(':
-    case ')':
-    case '/':
-    case '<':
-    case '>':
-    case '[':
-    case ']':
-    case '{':
-    case '}':
-        return false;
-    default:
-        return byte > 0x20 && byte < 0x80;
-    }
-}
 
 // The letter that stands for a byte behind a backslash, or 0.
 char GetEscape(unsigned char byte) {
@@ -298,8 +279,8 @@ void CGenerator::WriteName(std::string_view name) {
             m_output->WriteByte(byte);
         } else {
             m_output->WriteByte('#');
-            m_output->WriteByte(kHexDigits[byte >> 4]);
-            m_output->WriteByte(kHexDigits[byte & 15]);
+            m_output->WriteByte(common::kHexDigits[byte >> 4]);
+            m_output->WriteByte(common::kHexDigits[byte & 15]);
         }
     }
 }
@@ -334,8 +315,8 @@ std::string FormatString(std::string_view bytes) {
     if (literalLength >= hexLength) {
         text += '<';
         for (const char character : bytes) {
-            text += kHexDigits[static_cast<unsigned char>(character) >> 4];
-            text += kHexDigits[character & 15];
+            text += common::kHexDigits[static_cast<unsigned char>(character) >> 4];
+            text += common::kHexDigits[character & 15];
         }
         return text += '>';
     }
@@ -348,7 +329,8 @@ std::string FormatString(std::string_view bytes) {
         } else if (IsPrintable(byte)) {
             text += character;
         } else {
-            text += {'\\', kHexDigits[byte >> 6], kHexDigits[byte >> 3 & 7], kHexDigits[byte & 7]};
+            text += {'\\', common::kHexDigits[byte >> 6], common::kHexDigits[byte >> 3 & 7],
+                     common::kHexDigits[byte & 7]};
         }
     }
     return text += ')';

@@ -1,6 +1,7 @@
 #include "pdf/core/objecthasher.h"
 
 #include "common/byteorder.h"
+#include "common/hexdigit.h"
 
 #include <bit>
 
@@ -11,11 +12,10 @@ std::string CObjectHasher::GetDigest(const CObjectPtr& object) {
     Traverse(object);
     unsigned char digest[BSE::CHashMD5::kLength];
     m_hash.Final(digest);
-    constexpr std::string_view digits = "0123456789ABCDEF";
     std::string text;
     for (const unsigned char byte : digest) {
-        text += digits[byte >> 4];
-        text += digits[byte & 15];
+        text += common::kHexDigits[byte >> 4];
+        text += common::kHexDigits[byte & 15];
     }
     return text;
 }

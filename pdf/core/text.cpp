@@ -2,6 +2,8 @@
 
 #include "base/encoding.h"
 #include "base/unicode.h"
+#include "common/hexdigit.h"
+#include "pdf/core/characters.h"
 
 #include <algorithm>
 
@@ -58,11 +60,6 @@ std::string EncodeUtf16(std::u16string_view text) {
     return bytes;
 }
 
-bool IsPlainInName(unsigned char byte) {
-    return byte > 0x20 && byte < 0x7F &&
-           std::string_view("#%()/<>[]{}").find(static_cast<char>(byte)) == std::string_view::npos;
-}
-
 } // namespace
 
 const CString CString::EmptyString;
@@ -101,16 +98,15 @@ bool CTextString::IsSameText(const CString& other) const {
 }
 
 std::string FormatName(std::string_view name) {
-    constexpr char digits[] = "0123456789ABCDEF";
     std::string text = "/";
     for (const char character : name) {
         const auto byte = static_cast<unsigned char>(character);
-        if (IsPlainInName(byte)) {
+        if (IsPlainInName(byte) && byte != 0x7F) {
             text += character;
         } else {
             text += '#';
-            text += digits[byte >> 4];
-            text += digits[byte & 15];
+            text += common::kHexDigits[byte >> 4];
+            text += common::kHexDigits[byte & 15];
         }
     }
     return text;

@@ -147,11 +147,6 @@ void CObjectCopier::CopyValue(const CObjectPtr& source, const CObjectPtr& target
     if (m_store) target->Store(true);
 }
 
-bool CObjectDigestComputer::IsBefore(const Record& a, const Record& b) {
-    if (a.representative == kNone || b.representative == kNone) return a.representative < b.representative;
-    return a.key < b.key;
-}
-
 void CObjectDigestComputer::Write(std::string_view bytes) {
     if (m_output) m_output->Update(bytes.data(), bytes.size());
 }

@@ -91,13 +91,10 @@ public:
     static constexpr std::uint32_t kNone = 0xFFFFFFFF;
     struct Record {
         std::uint32_t number = 0;
-        std::uint32_t representative =
-            kNone;                  // the object itself once digested; later the first of its equals
-        std::uint32_t reserved = 0; // for the owner of the records
+        // The object itself once digested; later the first of its equals.
+        std::uint32_t representative = kNone;
         std::uint32_t key = 0;
     };
-    // By key, objects without a digest last.
-    [[nodiscard]] static bool IsBefore(const Record& a, const Record& b);
 
     // Where the bytes go; null for nowhere.
     void SetOutput(BSE::CHashFunction* output) { m_output = output; }
