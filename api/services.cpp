@@ -4,9 +4,6 @@
 #include "pdf/core/file.h"
 #include "pdf/core/library.h"
 
-#include <charconv>
-#include <optional>
-
 namespace {
 
 template <typename Character>
@@ -31,21 +28,10 @@ bool SetInfoEntry(CAPIHandle* handle, const Character* key, const Character* val
     });
 }
 
-// Two numbers with a point between them; what follows doesn't count.
-std::optional<PDF::CVersion::Number> ParseVersion(std::string_view text) {
-    PDF::CVersion::Number version;
-    const char* const end = text.data() + text.size();
-    const auto [point, majorError] = std::from_chars(text.data(), end, version.major);
-    if (majorError != std::errc() || point == end || *point != '.') return std::nullopt;
-    const auto [rest, minorError] = std::from_chars(point + 1, end, version.minor);
-    if (minorError != std::errc()) return std::nullopt;
-    return version;
-}
-
 template <typename Character>
 bool SetVersion(CAPIHandle* handle, const Character* text) {
     return Call(handle, [&](CAPIHandle& api) {
-        const auto version = ParseVersion(BSE::ToUtf8(GetText(text)));
+        const auto version = PDF::CVersion::ParseNumber(BSE::ToUtf8(GetText(text)));
         if (version) api.GetOptimizer().GetOutput().SetMinVersion(version->major, version->minor);
         return version.has_value();
     });

@@ -5,7 +5,6 @@
 #include "pdf/core/filestate.h"
 
 #include <algorithm>
-#include <charconv>
 #include <set>
 
 namespace PDF {
@@ -212,13 +211,8 @@ bool CFile::CanReadRoot() {
 
 void CFile::ReadCatalogVersion() {
     State& s = *m_state;
-    const std::string_view name = s.root["Version"].GetName();
-    CVersion::Number version;
-    const char* end = name.data() + name.size();
-    const auto major = std::from_chars(name.data(), end, version.major);
-    if (major.ec == std::errc() && major.ptr != end && *major.ptr == '.' &&
-        std::from_chars(major.ptr + 1, end, version.minor).ec == std::errc() && version >= s.fileVersion)
-        s.fileVersion = version;
+    const auto version = CVersion::ParseNumber(s.root["Version"].GetName());
+    if (version && *version >= s.fileVersion) s.fileVersion = *version;
 
     const bool isKnown = s.fileVersion.major == 1 && s.fileVersion.minor <= 7;
     const bool isAsClaimed = s.version.GetCode() == 0 || s.version.GetVersion() >= s.fileVersion;

@@ -7,23 +7,12 @@
 #include "pdf/core/streamobject.h"
 
 #include <algorithm>
-#include <charconv>
 
 namespace PDF {
 namespace {
 
 constexpr int kMostWhiteSpace = 1024;
-
-// "%PDF-1.4" and whatever follows.
-std::optional<CVersion::Number> ReadVersion(std::string_view line) {
-    line.remove_prefix(std::min<std::size_t>(line.size(), 5));
-    CVersion::Number version;
-    const char* end = line.data() + line.size();
-    const auto major = std::from_chars(line.data(), end, version.major);
-    if (major.ec != std::errc() || major.ptr == end || *major.ptr != '.') return {};
-    if (std::from_chars(major.ptr + 1, end, version.minor).ec != std::errc()) return {};
-    return version;
-}
+constexpr std::size_t kMarkerLength = 5; // "%PDF-"
 
 } // namespace
 
@@ -45,8 +34,9 @@ std::optional<CFileParser::Header> CFileParser::ReadHeader(bool isFDF) {
     Header header;
     header.position = scanner.FindLiteral(isFDF ? "%FDF-" : "%PDF-");
     std::string line;
-    const auto version =
-        header.position >= 0 && scanner.ReadLine(line, 256) ? ReadVersion(line) : std::nullopt;
+    const auto version = header.position >= 0 && scanner.ReadLine(line, 256) && line.size() > kMarkerLength
+                             ? CVersion::ParseNumber(std::string_view(line).substr(kMarkerLength))
+                             : std::nullopt;
     if (!version) {
         ReportCode(PDF_E_HEADER);
         return {};

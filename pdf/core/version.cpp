@@ -1,6 +1,7 @@
 #include "pdf/core/version.h"
 
 #include <algorithm>
+#include <charconv>
 
 namespace PDF {
 namespace {
@@ -85,6 +86,15 @@ std::string_view CVersion::GetName() const {
 CVersion CVersion::FromName(std::string_view name) {
     const Row* row = FindRow([=](const Row& candidate) { return candidate.name == name; });
     return row ? CVersion(row->code) : CVersion();
+}
+
+std::optional<CVersion::Number> CVersion::ParseNumber(std::string_view text) {
+    Number number;
+    const char* const end = text.data() + text.size();
+    const auto [point, majorError] = std::from_chars(text.data(), end, number.major);
+    if (majorError != std::errc() || point == end || *point != '.') return std::nullopt;
+    if (std::from_chars(point + 1, end, number.minor).ec != std::errc()) return std::nullopt;
+    return number;
 }
 
 } // namespace PDF

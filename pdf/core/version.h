@@ -3,6 +3,7 @@
 
 #include <compare>
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 namespace PDF {
@@ -36,6 +37,8 @@ public:
     // "pdf1.4", "pdfa-2b"; empty for none. FromName accepts just these.
     [[nodiscard]] std::string_view GetName() const;
     [[nodiscard]] static CVersion FromName(std::string_view name);
+    // Two numbers with a point between them, as in "1.7"; what follows doesn't count.
+    [[nodiscard]] static std::optional<Number> ParseNumber(std::string_view text);
 
 private:
     std::uint32_t m_code = 0;
