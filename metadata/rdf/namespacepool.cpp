@@ -1,0 +1,28 @@
+#include "metadata/rdf/namespacepool.h"
+
+namespace RDF {
+
+CUriNamespacePool::CUriNamespacePool(XML::CUriPoolPtr uris)
+    : m_uris(uris ? std::move(uris) : BSE::MakeObject<XML::CUriPool>()) {}
+
+const XML::CUri* CUriNamespacePool::MakeUri(std::string_view ns, std::string_view local) {
+    const XML::CUri& nsUri = Intern(ns);
+    const XML::CUri& uri = Intern(nsUri.GetText() + std::string(local));
+    const auto name = m_names.try_emplace(&uri, Name{&nsUri, std::string(local)}).first;
+    return name->second.ns == &nsUri ? &uri : nullptr;
+}
+
+const CUriNamespacePool::Name* CUriNamespacePool::GetName(const XML::CUri& uri) const {
+    const auto found = m_names.find(&uri);
+    return found == m_names.end() ? nullptr : &found->second;
+}
+
+std::string_view CUriNamespacePool::GetPrefix(std::string_view ns) {
+    return m_prefixes.Lookup(&Intern(ns));
+}
+
+void CUriNamespacePool::SetPrefix(std::string_view ns, std::string_view prefix) {
+    if (!ns.empty() && !prefix.empty()) m_prefixes.SetAt(&Intern(ns), std::string(prefix));
+}
+
+} // namespace RDF
