@@ -1,40 +1,10 @@
 #include "api/handle.h"
 
 #include "base/errorcodes.h"
-#include "base/streams/filestream.h"
 #include "base/streams/memory.h"
-#include "platform/path.h"
+#include "base/streams/outputfile.h"
 
 #include <cstdlib>
-
-namespace {
-
-// A file being written, removed again unless it is kept.
-class CNewFile {
-public:
-    explicit CNewFile(std::u16string_view path) {
-        // Without a path the stream would be the standard output.
-        if (!path.empty())
-            m_stream = BSE::MakeObject<BSE::CFileStream>(path, BSE::FileMode::CreateReadWrite, nullptr);
-    }
-    ~CNewFile() {
-        if (m_isKept || !IsValid() || !m_stream->IsSeekable()) return;
-        platform::RemoveFile(platform::RealPath(m_stream->GetName()));
-    }
-    CNewFile(const CNewFile&) = delete;
-    CNewFile& operator=(const CNewFile&) = delete;
-
-    [[nodiscard]] bool IsValid() const { return m_stream && m_stream->IsValid(); }
-    [[nodiscard]] const BSE::CObjectPtr<BSE::CFileStream>& GetStream() const { return m_stream; }
-    // Some file systems only tell at the end that they had no room.
-    bool Keep() { return m_isKept = m_stream->Close(); }
-
-private:
-    BSE::CObjectPtr<BSE::CFileStream> m_stream;
-    bool m_isKept = false;
-};
-
-} // namespace
 
 CHostBuffer::~CHostBuffer() {
     std::free(m_record.data);
@@ -67,14 +37,13 @@ bool CAPIHandle::SaveAs(std::u16string_view path, const PDF::CProtection& protec
     ClearRecord();
     m_savedDocument.Reset();
     if (!m_optimizer.GetInput().IsOpen() || !m_optimizer.CanProtect(protection)) return false;
-    // The stream layer refuses to empty a file that is open for reading, so the input can't be the target.
-    CNewFile file(path);
-    if (!file.IsValid()) {
-        BSE::ReportError(this, PDF_E_FILECREATE);
+    BSE::COutputFile file(path);
+    if (file.IsValid() && !m_optimizer.SaveAs(file.GetStream(), protection)) {
+        if (file.GetStream()->HasFailed()) BSE::ReportError(this, PDF_E_FILECREATE);
         return false;
     }
-    if (m_optimizer.SaveAs(file.GetStream(), protection) && file.Keep()) return true;
-    if (file.GetStream()->HasFailed()) BSE::ReportError(this, PDF_E_FILECREATE);
+    if (file.IsValid() && file.Commit()) return true;
+    BSE::ReportError(this, PDF_E_FILECREATE);
     return false;
 }
 

@@ -22,6 +22,8 @@ namespace {
 
 constexpr mode_t kNewFile = 0666; // the umask takes away from it
 
+constexpr std::size_t kCopySize = 1 << 20;
+
 // A pipe that nobody reads and a file beyond the size limit raise signals that end the process, unless they
 // are held back. The one we caused is taken out again; one that was waiting before stays.
 class WriteSignalsHeld {
@@ -155,11 +157,28 @@ Code MissingCode(const std::string& path, int number) {
     return CodeFromErrno(number);
 }
 
+std::string FolderOf(const std::string& path) {
+    const std::size_t separator = path.rfind('/');
+    return separator == path.npos ? "." : path.substr(0, separator + 1);
+}
+
+// Offers names that may be free until one is taken. Empty, with errno set, when that failed for another
+// reason.
+template <typename Take>
+std::string TakeFreeName(const std::string& folder, Take take) {
+    for (int number = 1; number < 10000; ++number) {
+        std::string free = folder + "/unfinished" + std::to_string(number) + ".tmp";
+        if (take(free)) return free;
+        if (errno != EEXIST) break;
+    }
+    return {};
+}
+
 } // namespace
 
 File::File(int descriptor, bool isStandard) : m_descriptor(descriptor), m_isStandard(isStandard) {
     struct stat status;
-    m_isDisk = fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode);
+    m_isDisk = !isStandard && fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode);
 }
 
 File::~File() {
@@ -178,6 +197,7 @@ File& File::operator=(File&& other) noexcept {
     m_isStandard = other.m_isStandard;
     m_isRegistered = std::exchange(other.m_isRegistered, false);
     m_error = other.m_error;
+    m_passingName = std::exchange(other.m_passingName, {});
     return *this;
 }
 
@@ -233,24 +253,87 @@ File File::Temporary(std::u16string_view folder, Code& code) {
     return File(descriptor, false);
 }
 
-File File::CreateNew(std::u16string_view path, std::u16string& created, Code& code) {
+File File::CreateBeside(std::u16string_view path, Code& code) {
     const std::optional<std::string> name = SystemPath(path, code);
     if (!name) return {};
-    for (int number = 1; number < 10000; ++number) {
-        const std::string candidate = number == 1 ? *name : *name + '.' + std::to_string(number);
-        const int descriptor = Uninterrupted(
-            [&] { return open(candidate.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, kNewFile); });
-        if (descriptor >= 0) {
-            created = PathText(candidate);
-            return File(descriptor, false);
-        }
-        if (errno != EEXIST) {
-            code = MissingCode(candidate, errno);
-            return {};
-        }
+    // What replaces a private file is never open to others, not even for a moment.
+    struct stat old;
+    const mode_t mode = stat(name->c_str(), &old) == 0 ? old.st_mode & kNewFile : kNewFile;
+    const std::string folder = FolderOf(*name);
+    File file;
+    // A file without a name is gone even when this process is killed. Only through /proc can it get one.
+    if (access("/proc/self/fd", X_OK) == 0)
+        file = File(open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, mode), false);
+    if (!file.IsOpen()) {
+        int descriptor = -1;
+        std::string taken = TakeFreeName(folder, [&](const std::string& free) {
+            descriptor = open(free.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+            return descriptor >= 0;
+        });
+        if (taken.empty()) code = MissingCode(*name, errno);
+        file = File(descriptor, false);
+        file.m_passingName = std::move(taken);
     }
-    code = AlreadyExists;
-    return {};
+    return file;
+}
+
+Code File::Replace(std::u16string_view path) {
+    Code code;
+    const std::optional<std::string> name = SystemPath(path, code);
+    if (!name) return code;
+    struct stat old, own;
+    if (stat(name->c_str(), &old) == 0) {
+        if (fstat(m_descriptor, &own) != 0) return CodeFromErrno(errno);
+        if ((own.st_uid != old.st_uid || own.st_gid != old.st_gid) &&
+            fchown(m_descriptor, old.st_uid, old.st_gid) != 0)
+            return CodeFromErrno(errno);
+        // Some file systems have one mode for all files and refuse to be asked for it.
+        if (own.st_mode != old.st_mode && fchmod(m_descriptor, old.st_mode & 07777) != 0)
+            return CodeFromErrno(errno);
+        // The old content must not go before the new one is safe.
+        if (fsync(m_descriptor) != 0) return CodeFromErrno(errno);
+    }
+    if (m_passingName.empty()) {
+        const std::string self = "/proc/self/fd/" + std::to_string(m_descriptor);
+        const auto link = [&](const std::string& free) {
+            return linkat(AT_FDCWD, self.c_str(), AT_FDCWD, free.c_str(), AT_SYMLINK_FOLLOW) == 0;
+        };
+        if (link(*name)) return NoError; // where nothing stood
+        m_passingName = TakeFreeName(FolderOf(*name), link);
+        if (m_passingName.empty()) return CodeFromErrno(errno);
+    }
+    if (rename(m_passingName.c_str(), name->c_str()) != 0) return MissingCode(*name, errno);
+    m_passingName.clear();
+    return NoError;
+}
+
+Code File::Overwrite(std::u16string_view path) {
+    Code code;
+    File target = OpenPath(path, Open::ReadWrite, code);
+    if (code != NoError) return code;
+    const std::int64_t size = Size();
+    if (!target.Reserve(size)) return target.LastError();
+    std::vector<char> block(kCopySize);
+    for (std::int64_t position = 0; position < size;) {
+        const std::size_t got = ReadAt(position, block.data(), block.size());
+        if (got == 0) return LastError() != NoError ? LastError() : GeneralFailure;
+        if (target.WriteAt(position, block.data(), got) < got) return target.LastError();
+        position += static_cast<std::int64_t>(got);
+    }
+    if (ftruncate(target.m_descriptor, size) != 0) target.Fail(errno);
+    return target.Close();
+}
+
+// So that overwriting can't fail half-way.
+bool File::Reserve(std::int64_t size) {
+    const std::int64_t before = Size();
+    WriteSignalsHeld signals;
+    const int failure = size > 0 ? posix_fallocate(m_descriptor, 0, size) : 0;
+    if (failure == 0) return true;
+    signals.TakeBack(failure);
+    Fail(failure);
+    if (ftruncate(m_descriptor, before) != 0) Fail(errno);
+    return false;
 }
 
 std::int64_t File::Size() const {
@@ -258,27 +341,14 @@ std::int64_t File::Size() const {
     return m_isDisk && fstat(m_descriptor, &status) == 0 ? status.st_size : -1;
 }
 
-std::int64_t File::StartPosition() const {
-    return m_isDisk ? lseek(m_descriptor, 0, SEEK_CUR) : 0;
-}
-
-// A standard handle shares its position with the programs before and after us, so it has to move along.
 std::size_t File::ReadAt(std::int64_t position, void* to, std::size_t count) {
-    const bool moves = m_isStandard;
-    if (moves && lseek(m_descriptor, position, SEEK_SET) < 0) return Told(-1);
     return Told(ReadWhole(count, [&](std::size_t done) {
-        char* const next = static_cast<char*>(to) + done;
-        return moves ? read(m_descriptor, next, count - done)
-                     : pread(m_descriptor, next, count - done, position + static_cast<std::int64_t>(done));
+        return pread(m_descriptor, static_cast<char*>(to) + done, count - done,
+                     position + static_cast<std::int64_t>(done));
     }));
 }
 
 std::size_t File::WriteAt(std::int64_t position, const void* from, std::size_t count) {
-    if (m_isStandard) {
-        if (lseek(m_descriptor, position, SEEK_SET) >= 0) return Write(from, count);
-        Fail(errno);
-        return 0;
-    }
     const std::size_t done = WriteWhole(count, [&](std::size_t done) {
         return pwrite(m_descriptor, static_cast<const char*>(from) + done, count - done,
                       position + static_cast<std::int64_t>(done));
@@ -309,6 +379,8 @@ Code File::Close() {
     if (!IsOpen()) return m_error;
     if (m_isRegistered) OpenFiles::Get().Remove(m_descriptor);
     m_isRegistered = false;
+    if (!m_passingName.empty()) unlink(m_passingName.c_str());
+    m_passingName.clear();
     const int descriptor = std::exchange(m_descriptor, -1);
     // Linux closes the descriptor even when it reports an interruption.
     if (!m_isStandard && close(descriptor) != 0 && errno != EINTR) Fail(errno);
@@ -330,28 +402,6 @@ Code RemoveFile(std::u16string_view path) {
     const std::optional<std::string> name = SystemPath(path, code);
     if (!name) return code;
     return unlink(name->c_str()) == 0 ? NoError : MissingCode(*name, errno);
-}
-
-Code ReplaceFile(std::u16string_view from, std::u16string_view to) {
-    Code code;
-    const std::optional<std::string> source = SystemPath(from, code);
-    if (!source) return code;
-    const std::optional<std::string> name = SystemPath(to, code);
-    if (!name) return code;
-
-    std::string target = *name;
-    struct stat status;
-    if (stat(target.c_str(), &status) == 0) {
-        std::error_code error;
-        const std::string real = std::filesystem::canonical(target, error).native();
-        if (!error) target = real;
-        struct stat own;
-        if (stat(source->c_str(), &own) != 0) return MissingCode(*source, errno);
-        // Some file systems have one mode for all files and refuse to be asked for it.
-        if (own.st_mode != status.st_mode && chmod(source->c_str(), status.st_mode & 07777) != 0)
-            return CodeFromErrno(errno);
-    }
-    return rename(source->c_str(), target.c_str()) == 0 ? NoError : MissingCode(target, errno);
 }
 
 Code AppendLocked(std::u16string_view path, std::string_view header, std::string_view record) {

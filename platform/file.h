@@ -38,18 +38,16 @@ public:
     [[nodiscard]] static File Standard(int descriptor);
     // For reading and writing; it has no name and vanishes when it is closed.
     [[nodiscard]] static File Temporary(std::u16string_view folder, Code& code);
-    // For reading and writing, under a free name: `path`, or with a number appended when that is taken.
-    // Nothing that exists is overwritten. `created` receives the name; removing the file is the caller's
-    // duty.
-    [[nodiscard]] static File CreateNew(std::u16string_view path, std::u16string& created, Code& code);
+    // For reading and writing, in the folder of `path`. Closed before Replace has put it somewhere, it
+    // vanishes.
+    [[nodiscard]] static File CreateBeside(std::u16string_view path, Code& code);
 
     [[nodiscard]] bool IsOpen() const { return m_descriptor >= 0; }
-    // False for pipes, terminals and devices: they have neither size nor positions.
+    // False for pipes, terminals and devices, which have neither size nor positions, and for the standard
+    // handles: a shell may write to the same file before and after us.
     [[nodiscard]] bool IsDisk() const { return m_isDisk; }
     // -1 when it has none.
     [[nodiscard]] std::int64_t Size() const;
-    // Where a standard handle stands when we get it: a shell may have written to the same file before.
-    [[nodiscard]] std::int64_t StartPosition() const;
 
     // All four move everything asked for unless the data end or an error comes first, and return how much.
     std::size_t ReadAt(std::int64_t position, void* to, std::size_t count);
@@ -57,6 +55,13 @@ public:
     // For pipes and the like. Read returns what is there, and waits only when nothing is.
     std::size_t Read(void* to, std::size_t count);
     std::size_t Write(const void* from, std::size_t count);
+
+    // Puts a file from CreateBeside in the place of `path` in one step: whoever opens that finds the old or
+    // the new file, never a part. The old one's owner and permissions are kept; where that can't be done,
+    // nothing changes.
+    [[nodiscard]] Code Replace(std::u16string_view path);
+    // Copies this file over the content of the file `path`, which is left alone when there is no room for it.
+    [[nodiscard]] Code Overwrite(std::u16string_view path);
 
     [[nodiscard]] Code LastError() const { return m_error; }
     // Some file systems tell of a failed write only when a descriptor is closed. This asks them without
@@ -67,6 +72,7 @@ public:
 private:
     File(int descriptor, bool isStandard);
 
+    [[nodiscard]] bool Reserve(std::int64_t size);
     void Fail(int number);
     // The count of a read, or 0 after noting its failure.
     std::size_t Told(std::int64_t got);
@@ -76,12 +82,10 @@ private:
     bool m_isStandard = false;
     bool m_isRegistered = false;
     Code m_error = NoError;
+    std::string m_passingName; // to be removed, unless the file gets another one
 };
 
 Code RemoveFile(std::u16string_view path);
-// Puts `from` in the place of `to` in one step: whoever opens `to` finds the old or the new file, never a
-// part. The new file gets the old one's permissions; when `to` is a link, the file it leads to is replaced.
-Code ReplaceFile(std::u16string_view from, std::u16string_view to);
 // Appends a record that other processes may append to at the same time; a new file gets the header first.
 Code AppendLocked(std::u16string_view path, std::string_view header, std::string_view record);
 

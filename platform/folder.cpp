@@ -4,17 +4,39 @@
 
 #include <dirent.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <memory>
 
 namespace platform {
 
-bool Exists(std::u16string_view path) {
+namespace {
+
+std::optional<struct stat> GetStatus(std::u16string_view path) {
     Code code;
     const std::optional<std::string> name = SystemPath(path, code);
     struct stat status;
-    return name && stat(name->c_str(), &status) == 0;
+    if (!name || stat(name->c_str(), &status) != 0) return std::nullopt;
+    return status;
+}
+
+} // namespace
+
+bool Exists(std::u16string_view path) {
+    return GetStatus(path).has_value();
+}
+
+bool IsDevice(std::u16string_view path) {
+    const auto status = GetStatus(path);
+    return status && !S_ISREG(status->st_mode) && !S_ISDIR(status->st_mode);
+}
+
+bool IsStandardOutput(std::u16string_view path) {
+    const auto status = GetStatus(path);
+    struct stat output;
+    return status && fstat(STDOUT_FILENO, &output) == 0 && output.st_dev == status->st_dev &&
+           output.st_ino == status->st_ino;
 }
 
 bool IsFolder(std::u16string_view path, Code& code) {

@@ -17,6 +17,10 @@ struct Entry {
 [[nodiscard]] bool Exists(std::u16string_view path);
 // False with a code when there is nothing to ask.
 [[nodiscard]] bool IsFolder(std::u16string_view path, Code& code);
+// A pipe, a terminal or the like.
+[[nodiscard]] bool IsDevice(std::u16string_view path);
+// Leads to what this process has as its standard output, as /dev/stdout does.
+[[nodiscard]] bool IsStandardOutput(std::u16string_view path);
 // Everything but "." and "..", in the system's order.
 Code ListFolder(std::u16string_view folder, std::vector<Entry>& entries);
 // One level: code 3 when the parent is missing, 183 when the name is taken.

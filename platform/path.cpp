@@ -75,15 +75,24 @@ std::u16string PathText(std::string_view bytes) {
 std::u16string AbsolutePath(std::u16string_view path) {
     if (path.empty()) return {};
     std::error_code error;
-    std::string absolute = std::filesystem::absolute(PathBytes(path), error).lexically_normal().native();
+    const std::filesystem::path full = std::filesystem::absolute(PathBytes(path), error);
     if (error) return {};
-    if (absolute.size() > 1 && absolute.back() == '/') absolute.pop_back();
-    return PathText(absolute);
+    std::string absolute;
+    for (const std::filesystem::path& name : full.relative_path())
+        if (!name.empty() && name != ".") absolute += '/' + name.native();
+    return absolute.empty() ? u"/" : PathText(absolute);
 }
 
-std::u16string RealPath(std::u16string_view path) {
-    std::error_code error;
-    return PathText(std::filesystem::canonical(PathBytes(path), error).native());
+std::u16string FollowLinks(std::u16string_view path) {
+    constexpr int mostLinks = 40; // as many as the system follows
+    std::filesystem::path file = PathBytes(path);
+    for (int i = 0; i < mostLinks; ++i) {
+        std::error_code error;
+        const std::filesystem::path next = std::filesystem::read_symlink(file, error);
+        if (error) break;
+        file = file.parent_path() / next;
+    }
+    return PathText(file.native());
 }
 
 std::u16string ExecutablePath() {

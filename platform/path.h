@@ -12,11 +12,12 @@ namespace platform {
 [[nodiscard]] std::string PathBytes(std::u16string_view path);
 [[nodiscard]] std::u16string PathText(std::string_view bytes);
 
-// Against the current folder, without "." and "..", doubled or trailing separators. Links are not followed
-// and nothing need exist. Empty when `path` is empty or the current folder is gone.
+// Against the current folder, without ".", doubled or trailing separators; ".." stays, for behind a link it
+// leads elsewhere than the text says. Nothing need exist. Empty when `path` is empty or the current folder is
+// gone.
 [[nodiscard]] std::u16string AbsolutePath(std::u16string_view path);
-// What the path leads to when every link is followed; empty when that doesn't exist.
-[[nodiscard]] std::u16string RealPath(std::u16string_view path);
+// Where a file of that name really lies or would be made: `path`, or what it leads to when it is a link.
+[[nodiscard]] std::u16string FollowLinks(std::u16string_view path);
 
 [[nodiscard]] std::u16string ExecutablePath();
 // The file that this code was loaded from: the shared library, or the program it is linked into.

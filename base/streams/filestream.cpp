@@ -34,12 +34,10 @@ CByteStreamPtr OpenTemporary() {
 
 CFileStream::CFileStream(std::u16string_view path, FileMode mode, IErrorContext* context)
     : m_file(std::make_shared<platform::File>()) {
-    if (path.empty()) {
+    if (path.empty())
         *m_file = OpenStandard(mode);
-        if (IsValid()) m_position = m_file->StartPosition();
-    } else {
+    else
         Open(path, mode, context);
-    }
 }
 
 CFileStream::CFileStream(platform::File file, std::u16string path)

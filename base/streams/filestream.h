@@ -23,6 +23,7 @@ public:
     // open is reported to the context, which may be null, and leaves the stream invalid.
     CFileStream(std::u16string_view path, FileMode mode, IErrorContext* context);
     explicit CFileStream(platform::File file, std::u16string path = {});
+    explicit CFileStream(std::shared_ptr<platform::File> file, std::u16string path = {});
 
     [[nodiscard]] bool IsValid() const override { return m_file->IsOpen(); }
     [[nodiscard]] std::int64_t GetLength() override { return m_file->Size(); }
@@ -46,8 +47,6 @@ public:
     [[nodiscard]] platform::Code GetErrorCode() const { return m_file->LastError(); }
 
 private:
-    CFileStream(std::shared_ptr<platform::File> file, std::u16string path);
-
     void Open(std::u16string_view path, FileMode mode, IErrorContext* context);
 
     std::shared_ptr<platform::File> m_file;

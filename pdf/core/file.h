@@ -39,7 +39,7 @@ public:
     // Reads header, cross-reference sections and trailer; rebuilds the table by a scan when they are damaged.
     // Objects of an encrypted file can be read once Authenticate has succeeded.
     virtual bool Open(BSE::CByteStreamPtr stream, bool writable = false);
-    // `unbuffered` writes straight into a stream that is no file; otherwise such a target gets all at Close.
+    // `unbuffered` writes straight into the stream; otherwise it gets all at Close.
     virtual bool Create(BSE::CByteStreamPtr stream, bool unbuffered = false);
     virtual bool Close();
     // Gives up a file being written: no trailer, nothing copied to the target.
@@ -144,7 +144,7 @@ private:
 
     bool PrepareWriting();
     void StoreChangedObjects();
-    bool Linearize(BSE::CByteStreamPtr& output, const BSE::CByteStreamPtr& target,
+    bool Linearize(const BSE::CByteStreamPtr& output, const BSE::CByteStreamPtr& target,
                    const Protection& protection);
     [[nodiscard]] CObjectMap* FindMap(const CFile* source);
     void ReportWriteError(const BSE::CByteStreamPtr& stream);

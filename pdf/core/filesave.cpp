@@ -6,7 +6,6 @@
 #include "base/streams/memory.h"
 #include "base/trace.h"
 #include "pdf/core/filestate.h"
-#include "platform/file.h"
 
 #include <algorithm>
 
@@ -23,17 +22,25 @@ CString MakeId() {
     return CString(std::move(bytes));
 }
 
+// For a file that is finished before its target receives it. It may be too large for the memory.
+BSE::CByteStreamPtr MakeBuffer(const BSE::CByteStreamPtr& target) {
+    if (target && target->IsFile())
+        if (auto file = BSE::MakeObject<BSE::CTempFileStream>(); file->IsValid()) return file;
+    return BSE::MakeObject<BSE::CMemoryStream>(0, 65536);
+}
+
 } // namespace
 
 // Objects that were written are read back from the output, so it must allow that.
 bool CFile::Create(BSE::CByteStreamPtr stream, bool unbuffered) {
     State& s = *m_state;
-    if (!unbuffered && !(stream && stream->IsFile() && stream->IsSeekable())) {
+    if (!unbuffered) {
         if (stream && !stream.IsValid()) {
             Report(std::make_unique<CError>(PDF_E_FILECREATE));
             return false;
         }
-        s.target = std::exchange(stream, BSE::MakeObject<BSE::CMemoryStream>(0, 65536));
+        const BSE::CByteStreamPtr buffer = MakeBuffer(stream);
+        s.target = std::exchange(stream, buffer);
     }
     if (!SetStream(std::move(stream), true)) {
         Report(std::make_unique<CError>(PDF_E_FILECREATE));
@@ -161,36 +168,18 @@ void CFile::ReportWriteError(const BSE::CByteStreamPtr& stream) {
     Report(std::make_unique<CError>(PDF_E_FILECREATE));
 }
 
-// False when the output is to stay, or still has to be delivered, as it was written.
-bool CFile::Linearize(BSE::CByteStreamPtr& output, const BSE::CByteStreamPtr& target,
+// False when the output is to be delivered as it was written.
+bool CFile::Linearize(const BSE::CByteStreamPtr& output, const BSE::CByteStreamPtr& target,
                       const Protection& protection) {
-    if (target) {
-        std::vector<unsigned char> bytes;
-        if (output->Rewind() && output->ReadToEnd(bytes) &&
-            LinearizeStream(bytes, protection.userPassword, target, protection, nullptr))
-            return true;
-    } else if (!output->IsFile()) {
+    if (!target) {
         BSE::Trace(BSE::TraceSeverity::Error, kComponent,
                    "Memory buffer in file was disabled. Linearization skipped.");
         return false;
-    } else {
-        const std::u16string path = output->GetName();
-        output.Reset(); // closes the file
-        std::u16string temporary;
-        platform::Code code = platform::NoError;
-        platform::File::CreateNew(path + u".tmp", temporary, code).Close();
-        if (code == platform::NoError &&
-            LinearizeFile(path, protection.userPassword, temporary, protection, nullptr)) {
-            code = platform::ReplaceFile(temporary, path);
-            if (code == platform::NoError) return true;
-            BSE::Trace(BSE::TraceSeverity::Error, kComponent, "Error %d renaming file %S to file %S.", code,
-                       temporary, path);
-        }
-        code = temporary.empty() ? platform::NoError : platform::RemoveFile(temporary);
-        if (code != platform::NoError)
-            BSE::Trace(BSE::TraceSeverity::Error, kComponent, "Error %d removing temp file %S.", code,
-                       temporary);
     }
+    std::vector<unsigned char> bytes;
+    if (output->Rewind() && output->ReadToEnd(bytes) &&
+        LinearizeStream(bytes, protection.userPassword, target, protection, nullptr))
+        return true;
     BSE::Trace(BSE::TraceSeverity::Error, kComponent, "Linearization of output file failed.");
     Report(std::make_unique<CError>(PDF_E_LINEARIZATION));
     return false;

@@ -16,7 +16,7 @@ TEST(File, TakesPathsApart) {
     } cases[] = {
         {u"/dir/file.tar.gz", u"/dir", u"file.tar.gz", u"gz", u"/dir/file.tar"},
         {u"/dir.old/file", u"/dir.old", u"file", std::nullopt, u"/dir.old/file"},
-        {u"/a/b//../c.pdf/", u"/a", u"c.pdf", u"pdf", u"/a/c"},
+        {u"/a//./c.pdf/", u"/a", u"c.pdf", u"pdf", u"/a/c"},
         {u"/back\\slash.", u"/", u"back\\slash.", u"", u"/back\\slash"},
         {u"/", u"/", u"", std::nullopt, u"/"},
     };

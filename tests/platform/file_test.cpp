@@ -133,8 +133,8 @@ TEST_F(FileTest, AStandardHandleGoesOnWhereOthersStopped) {
     EXPECT_EQ(write(1, "one ", 4), 4);
     {
         File output = File::Standard(1);
-        EXPECT_EQ(output.StartPosition(), 4);
-        output.WriteAt(output.StartPosition(), "two ", 4);
+        EXPECT_FALSE(output.IsDisk());
+        output.Write("two ", 4);
     }
     EXPECT_EQ(write(1, "three", 5), 5);
     dup2(before, 1);
@@ -151,32 +151,6 @@ TEST_F(FileTest, TemporaryFilesHaveNoName) {
     EXPECT_STREQ(got, "abc");
     EXPECT_EQ(file.Size(), 8);
     EXPECT_TRUE(std::filesystem::is_empty(folder.Bytes("")));
-}
-
-TEST_F(FileTest, NewFilesNeverTakeATakenName) {
-    folder.Write("a.tmp", "precious");
-    std::filesystem::create_symlink(folder.Bytes("elsewhere"), folder.Bytes("a.tmp.2"));
-    std::u16string created;
-    File file = File::CreateNew(folder.Path("a.tmp"), created, code);
-    EXPECT_EQ(created, folder.Path("a.tmp.3"));
-    EXPECT_EQ(file.WriteAt(0, "x", 1), 1u);
-    EXPECT_EQ(folder.Read("a.tmp"), "precious");
-    EXPECT_FALSE(std::filesystem::exists(folder.Bytes("elsewhere")));
-}
-
-TEST_F(FileTest, ReplacingKeepsPermissionsAndLinks) {
-    folder.Write("target", "old");
-    chmod(folder.Bytes("target").c_str(), 0640);
-    std::filesystem::create_symlink("target", folder.Bytes("link"));
-    folder.Write("new", "new");
-    EXPECT_EQ(ReplaceFile(folder.Path("new"), folder.Path("link")), NoError);
-    EXPECT_EQ(folder.Read("target"), "new");
-    EXPECT_TRUE(std::filesystem::is_symlink(folder.Bytes("link")));
-    struct stat status;
-    stat(folder.Bytes("target").c_str(), &status);
-    EXPECT_EQ(status.st_mode & 0777, 0640u);
-    EXPECT_EQ(ReplaceFile(folder.Path("new"), folder.Path("target")), FileNotFound);
-    EXPECT_EQ(folder.Read("target"), "new");
 }
 
 TEST_F(FileTest, ManyProcessesAppendWholeRecordsAfterOneHeader) {
