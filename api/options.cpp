@@ -18,6 +18,17 @@
 #define DPI(Name, member) ACCESSORS(float, Name, member, member = value)
 #include "api/options.inc"
 
+// The numbers that hosts use are those of the optimizer.
+#define SAME(name) (static_cast<int>(::name) == static_cast<int>(PDF::name))
+static_assert(SAME(eComprRaw) && SAME(eComprJPEG) && SAME(eComprFlate) && SAME(eComprLZW) &&
+              SAME(eComprGroup3) && SAME(eComprGroup3_2D) && SAME(eComprGroup4) && SAME(eComprJBIG2) &&
+              SAME(eComprJPEG2000) && SAME(eComprTIFFJPEG) && SAME(eComprUnknown) && SAME(eStripThreads) &&
+              SAME(eStripMetadata) && SAME(eStripPieceInfo) && SAME(eStripStructTree) && SAME(eStripThumb) &&
+              SAME(eStripSpider) && SAME(eStripAlternates) && SAME(eStripForms) && SAME(eStripLinks) &&
+              SAME(eStripAnnots) && SAME(eStripOutputIntents) && SAME(eConvNone) && SAME(eConvRGB) &&
+              SAME(eConvCMYK) && SAME(eConvGray) && SAME(eDitherNone) && SAME(eDitherFloydSteinberg));
+#undef SAME
+
 namespace {
 
 // A mask that allows this compression alone.

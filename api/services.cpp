@@ -32,7 +32,7 @@ template <typename Character>
 bool SetVersion(CAPIHandle* handle, const Character* text) {
     return Call(handle, [&](CAPIHandle& api) {
         const auto version = PDF::CVersion::ParseNumber(BSE::ToUtf8(GetText(text)));
-        if (version) api.GetOptimizer().GetOutput().SetMinVersion(version->major, version->minor);
+        if (version) api.GetOptimizer().SetMinVersion(*version);
         return version.has_value();
     });
 }

@@ -3,53 +3,60 @@
 
 #include "optimizer/options.h"
 #include "optimizer/redundantobjects.h"
-#include "pdf/document/documentcopier.h"
+#include "pdf/document/document.h"
 
+#include <map>
+#include <string>
 #include <string_view>
 
 namespace PDF {
 
 // Open, any number of SaveAs, Close. The options outlive the documents and count from the next save on.
 //
+// A save is a row of passes: the search for redundant objects, then the copy. Each is an object that is
+// handed the documents, the options and those results of earlier passes that it needs; what a pass finds out
+// about the input and a second save can use again is kept here until the input closes.
+//
 // Images, fonts and the content of pages are copied as they are; each save tells the trace which of its
 // options that leaves without effect.
-class COptimizer final : public CDocumentCopier {
+class COptimizer {
 public:
-    explicit COptimizer(BSE::IErrorContext* errors) : CDocumentCopier(errors), m_errors(errors) {}
+    explicit COptimizer(BSE::IErrorContext* errors) : m_errors(errors), m_input(errors), m_output(errors) {}
+    COptimizer(const COptimizer&) = delete;
+    COptimizer& operator=(const COptimizer&) = delete;
 
     [[nodiscard]] COptions& GetOptions() { return m_options; }
+    [[nodiscard]] CDocument& GetInput() { return m_input; }
 
     bool Open(BSE::CByteStreamPtr stream, const CTextString& password = {});
     bool Close();
     // False, and reported, when the open document can't be saved so. Asked before a target is emptied for it.
-    bool CanProtect(const CProtection& protection) const;
+    bool CanProtect(const CProtection& protection);
     // Nothing is thrown: what went wrong is reported, and the stream holds nothing of use. The input stays
     // open.
     bool SaveAs(BSE::CByteStreamPtr stream, const CProtection& protection = {});
 
+    // For all saves from now on.
+    void SetInfoEntry(std::u16string_view key, std::u16string_view value);
+    // For the saves of this document.
+    void SetMinVersion(CVersion::Number version) {
+        m_leastVersion.SetMinVersion(version.major, version.minor);
+    }
     // For the next save. Nothing changes fonts yet.
     bool RenameFont(std::u16string_view, std::u16string_view) { return false; }
     bool UnembedFont(std::u16string_view) { return false; }
 
 private:
-    CObjectPtr Indirect(const CObjectPtr& object) override;
-    CObjectPtr DictEntry(const CObjectPtr& dictionary, std::string_view key,
-                         const CObjectPtr& value) override;
-    void CopyCatalogEntry(std::string_view key, const CObjectPtr& value) override;
-
-    void Analyze();
-    [[nodiscard]] CVersion GetOutputVersion() const;
-    [[nodiscard]] bool IsStripped(std::uint32_t parts) const { return (m_options.strip & parts) != 0; }
-    [[nodiscard]] bool IsLeftOut(const CObjectPtr& dictionary, std::string_view key) const;
-    [[nodiscard]] CObjectPtr CopyForm(const CObjectPtr& form);
-    [[nodiscard]] CObjectPtr CopyThreads(const CObjectPtr& threads);
-    [[nodiscard]] CObjectPtr CopyMetadata(const CObjectPtr& metadata);
+    void FindRedundantObjects();
+    [[nodiscard]] CVersion GetOutputVersion();
 
     BSE::IErrorContext* m_errors;
     COptions m_options;
+    CDocument m_input;
+    CDocument m_output;
+    std::map<std::u16string, std::u16string> m_infoEntries;
+    CVersion m_leastVersion;
     CRedundantObjectOptimizer m_redundantObjects;
-    bool m_isSearched = false; // for redundant objects of m_searchedScope
-    CRedundantObjectOptimizer::Scope m_searchedScope{};
 };
 
 } // namespace PDF

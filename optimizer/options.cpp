@@ -1,7 +1,11 @@
 #include "optimizer/options.h"
 
+#include "base/trace.h"
+
 #include <algorithm>
 #include <initializer_list>
+#include <string_view>
+#include <variant>
 
 namespace PDF {
 namespace {
@@ -20,6 +24,75 @@ constexpr std::uint32_t kIndexed = kKeepCompression | MaskOf(eComprRaw, eComprFl
 constexpr std::uint32_t kStripForPrint =
     eStripThreads | eStripPieceInfo | eStripStructTree | eStripThumb | eStripSpider;
 constexpr std::uint32_t kStripForWeb = kStripForPrint | eStripMetadata | eStripAlternates;
+constexpr std::uint32_t kStripMost = kStripForWeb | eStripForms | eStripAnnots | eStripOutputIntents;
+
+constexpr std::uint32_t kGroup4 = kKeepCompression | MaskOf(eComprGroup4);
+constexpr std::uint32_t kGroup4OrJBIG2 = kGroup4 | MaskOf(eComprJBIG2);
+constexpr std::uint32_t kJPEG = kKeepCompression | MaskOf(eComprJPEG);
+constexpr std::uint32_t kAnyJPEG = kJPEG | MaskOf(eComprJPEG2000);
+constexpr std::uint32_t kFlate = kKeepCompression | MaskOf(eComprFlate);
+constexpr std::uint32_t kFlateOrLZW = kFlate | MaskOf(eComprLZW);
+
+using Member =
+    std::variant<bool COptions::*, std::int32_t COptions::*, std::uint32_t COptions::*, double COptions::*>;
+
+// Which bits of an option's value have no effect yet.
+constexpr std::uint32_t kNone = 0;
+constexpr std::uint32_t kAll = 0xFFFFFFFF;
+
+struct CRow {
+    std::string_view name;
+    Member member;
+    std::uint32_t unheard;
+    double profiles[6];
+};
+
+// clang-format off
+constexpr CRow kRows[] = {
+    // The profiles: default, web, print, smallest file, scans in layers, merged fonts.
+    {"Linearize", &COptions::linearize, kNone, {0, 1, 0, 0, 0, 0}},
+    {"BitonalResolutionDPI", &COptions::bitonalResolutionDPI, kAll, {200, 200, 200, 160, 200, 200}},
+    {"BitonalThresholdDPI", &COptions::bitonalThresholdDPI, kAll, {-1, 280, -1, 220, -1, -1}},
+    {"MonochromeResolutionDPI", &COptions::monochromeResolutionDPI, kAll, {150, 150, 150, 130, 150, 150}},
+    {"MonochromeThresholdDPI", &COptions::monochromeThresholdDPI, kAll, {-1, 210, -1, 180, -1, -1}},
+    {"ColorResolutionDPI", &COptions::colorResolutionDPI, kAll, {150, 150, 150, 130, 150, 150}},
+    {"ColorThresholdDPI", &COptions::colorThresholdDPI, kAll, {-1, 210, -1, 180, -1, -1}},
+    {"ImageQuality", &COptions::imageQuality, kAll, {75, 75, 80, 70, 75, 75}},
+    {"BitonalCompressions", &COptions::bitonalCompressions, kAll, {0, kGroup4OrJBIG2, kGroup4, kGroup4OrJBIG2, 0, 0}},
+    {"ContinuousCompressions", &COptions::continuousCompressions, kAll, {0, kAnyJPEG, kJPEG, kAnyJPEG, kSplitIntoLayers, 0}},
+    {"IndexedCompressions", &COptions::indexedCompressions, kAll, {0, kFlate, kFlate, kFlateOrLZW, 0, 0}},
+    {"ForceRecompression", &COptions::forceRecompression, kAll, {}},
+    {"ForceCompressionTypes", &COptions::forceCompressionTypes, kAll, {}},
+    {"ImageStratConserv", &COptions::imageStratConserv, kAll, {}},
+    {"ColorConversion", &COptions::colorConversion, kAll, {eConvNone, eConvRGB, eConvCMYK, eConvRGB, eConvNone, eConvNone}},
+    {"DitheringMode", &COptions::ditheringMode, kAll, {}},
+    {"ReduceColorComplexity", &COptions::reduceColorComplexity, kAll, {0, 1, 1, 1, 0, 0}},
+    {"ClipImages", &COptions::clipImages, kAll, {0, 1, 1, 1, 1, 0}},
+    {"RemoveImages", &COptions::removeImages, kAll, {}},
+    {"MrcMaskCompression", &COptions::mrcMaskCompression, kAll, {eComprGroup4, eComprGroup4, eComprGroup4, eComprGroup4, eComprGroup4, eComprGroup4}},
+    {"MrcLayerCompression", &COptions::mrcLayerCompression, kAll, {eComprJPEG2000, eComprJPEG2000, eComprJPEG2000, eComprJPEG2000, eComprJPEG2000, eComprJPEG2000}},
+    {"MrcLayerQuality", &COptions::mrcLayerQuality, kAll, {10, 10, 10, 10, 10, 10}},
+    {"MrcLayerResolutionDPI", &COptions::mrcLayerResolutionDPI, kAll, {70, 70, 70, 70, 70, 70}},
+    {"MrcPictCompression", &COptions::mrcPictCompression, kAll, {eComprJPEG, eComprJPEG, eComprJPEG, eComprJPEG, eComprJPEG, eComprJPEG}},
+    {"MrcRecognizePictures", &COptions::mrcRecognizePictures, kAll, {1, 1, 1, 1, 1, 1}},
+    {"Strip", &COptions::strip, eStripLinks | eStripAnnots, {0, kStripForWeb, kStripForPrint, kStripMost, kStripForPrint, 0}},
+    {"FlattenSignatureFields", &COptions::flattenSignatureFields, kAll, {}},
+    {"RemoveRedundantObjects", &COptions::removeRedundantObjects, kNone, {0, 1, 1, 1, 1, 0}},
+    {"OptimizeResources", &COptions::optimizeResources, kAll, {0, 1, 1, 1, 1, 0}},
+    {"RemoveStandardFonts", &COptions::removeStandardFonts, kAll, {0, 0, 0, 1, 0, 0}},
+    {"SubsetFonts", &COptions::subsetFonts, kAll, {0, 1, 1, 1, 1, 0}},
+    {"MergeEmbeddedFonts", &COptions::mergeEmbeddedFonts, kAll, {0, 1, 1, 1, 1, 1}},
+    {"MergeFontDictionaries", &COptions::mergeFontDictionaries, kNone, {0, 0, 0, 0, 0, 1}},
+    {"ConvertToCFF", &COptions::convertToCFF, kAll, {0, 1, 1, 1, 0, 0}},
+    {"ExtractImages", &COptions::extractImages, kAll, {}},
+    {"ExtractFonts", &COptions::extractFonts, kAll, {}},
+};
+// clang-format on
+
+template <typename T>
+void Assign(T& option, double value) {
+    option = static_cast<T>(value);
+}
 
 void SetIfOneOf(std::int32_t& option, std::int32_t value, std::initializer_list<std::int32_t> accepted) {
     if (std::ranges::find(accepted, value) != accepted.end()) option = value;
@@ -63,74 +136,26 @@ void COptions::SetMrcPictCompression(std::int32_t compression) {
 }
 
 void COptions::SetProfile(std::int32_t profile) {
-    COptions defaults;
-    defaults.extractImages = extractImages;
-    defaults.extractFonts = extractFonts;
-    defaults.jpegOuterCompression = jpegOuterCompression;
-    *this = defaults;
-
-    switch (profile) {
-    case 1:
-        return SetForWeb();
-    case 2:
-        return SetForPrint();
-    case 3:
-        return SetForSmallestFile();
-    case 4:
-        return SetForLayers();
-    case 5:
-        mergeEmbeddedFonts = mergeFontDictionaries = true;
-        return;
+    const bool extractsImages = extractImages;
+    const bool extractsFonts = extractFonts;
+    for (const CRow& row : kRows) {
+        const double value = row.profiles[profile >= 0 && profile < 6 ? profile : 0];
+        std::visit([&](auto member) { Assign(this->*member, value); }, row.member);
     }
+    extractImages = extractsImages;
+    extractFonts = extractsFonts;
 }
 
-void COptions::SetForWeb() {
-    linearize = true;
-    bitonalThresholdDPI = 280;
-    monochromeThresholdDPI = colorThresholdDPI = 210;
-    bitonalCompressions = kKeepCompression | MaskOf(eComprGroup4, eComprJBIG2);
-    continuousCompressions = kKeepCompression | MaskOf(eComprJPEG, eComprJPEG2000);
-    indexedCompressions = kKeepCompression | MaskOf(eComprFlate);
-    colorConversion = eConvRGB;
-    reduceColorComplexity = true;
-    clipImages = true;
-    strip = kStripForWeb;
-    removeRedundantObjects = optimizeResources = true;
-    subsetFonts = mergeEmbeddedFonts = convertToCFF = true;
-}
-
-void COptions::SetForPrint() {
-    imageQuality = 80;
-    bitonalCompressions = kKeepCompression | MaskOf(eComprGroup4);
-    continuousCompressions = kKeepCompression | MaskOf(eComprJPEG);
-    indexedCompressions = kKeepCompression | MaskOf(eComprFlate);
-    colorConversion = eConvCMYK;
-    reduceColorComplexity = true;
-    clipImages = true;
-    strip = kStripForPrint;
-    removeRedundantObjects = optimizeResources = true;
-    subsetFonts = mergeEmbeddedFonts = convertToCFF = true;
-}
-
-void COptions::SetForSmallestFile() {
-    SetForWeb();
-    linearize = false;
-    bitonalResolutionDPI = 160;
-    bitonalThresholdDPI = 220;
-    monochromeResolutionDPI = colorResolutionDPI = 130;
-    monochromeThresholdDPI = colorThresholdDPI = 180;
-    imageQuality = 70;
-    indexedCompressions |= MaskOf(eComprLZW);
-    strip |= eStripForms | eStripAnnots | eStripOutputIntents;
-    removeStandardFonts = true;
-}
-
-void COptions::SetForLayers() {
-    continuousCompressions = kSplitIntoLayers;
-    clipImages = true;
-    strip = kStripForPrint;
-    removeRedundantObjects = optimizeResources = true;
-    subsetFonts = mergeEmbeddedFonts = true;
+void COptions::TraceUnheard() const {
+    if (!BSE::CTracer::Get().IsEnabled()) return;
+    for (const CRow& row : kRows) {
+        double value =
+            std::visit([&](auto member) { return static_cast<double>(this->*member); }, row.member);
+        if (row.unheard != kAll) value = static_cast<std::uint32_t>(value) & row.unheard;
+        if (value != row.profiles[0])
+            BSE::Trace(BSE::TraceSeverity::Information, "Kalvexor", "%s=%f has no effect yet.", row.name,
+                       value);
+    }
 }
 
 } // namespace PDF

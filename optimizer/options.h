@@ -47,48 +47,50 @@ enum DitheringMode : std::int32_t { eDitherNone = 0, eDitherFloydSteinberg = 1 }
 // Options without a setter take any value. The setters drop what doesn't fit without a word, as hosts are
 // used to.
 struct COptions {
-    bool linearize = false;
+    COptions() { SetProfile(0); }
+
+    bool linearize;
 
     // Images above the threshold are scaled down to the resolution; a negative threshold leaves them alone.
-    double bitonalResolutionDPI = 200;
-    double bitonalThresholdDPI = -1;
-    double monochromeResolutionDPI = 150;
-    double monochromeThresholdDPI = -1;
-    double colorResolutionDPI = 150;
-    double colorThresholdDPI = -1;
+    double bitonalResolutionDPI;
+    double bitonalThresholdDPI;
+    double monochromeResolutionDPI;
+    double monochromeThresholdDPI;
+    double colorResolutionDPI;
+    double colorThresholdDPI;
 
-    std::int32_t imageQuality = 75;
-    std::uint32_t bitonalCompressions = 0;
-    std::uint32_t continuousCompressions = 0; // gray and colour images
-    std::uint32_t indexedCompressions = 0;
-    bool forceRecompression = false;    // even when nothing else changes the image
-    bool forceCompressionTypes = false; // nothing but the allowed compressions may remain
-    bool imageStratConserv = false;     // new compressions only for images that change or are forced
-    std::int32_t colorConversion = eConvNone;
-    std::int32_t ditheringMode = eDitherNone;
+    std::int32_t imageQuality;
+    std::uint32_t bitonalCompressions;
+    std::uint32_t continuousCompressions; // gray and colour images
+    std::uint32_t indexedCompressions;
+    bool forceRecompression;    // even when nothing else changes the image
+    bool forceCompressionTypes; // nothing but the allowed compressions may remain
+    bool imageStratConserv;     // new compressions only for images that change or are forced
+    std::int32_t colorConversion;
+    std::int32_t ditheringMode;
     std::int32_t jpegOuterCompression = eComprFlate; // put over JPEG data; eComprUnknown for none
-    bool reduceColorComplexity = false;
-    bool clipImages = false;
-    bool removeImages = false;
+    bool reduceColorComplexity;
+    bool clipImages;
+    bool removeImages;
 
     // Scanned pages that are split into layers.
-    std::int32_t mrcMaskCompression = eComprGroup4;
-    std::int32_t mrcLayerCompression = eComprJPEG2000;
-    std::int32_t mrcLayerQuality = 10;
-    double mrcLayerResolutionDPI = 70;
-    std::int32_t mrcPictCompression = eComprJPEG;
-    bool mrcRecognizePictures = true;
+    std::int32_t mrcMaskCompression;
+    std::int32_t mrcLayerCompression;
+    std::int32_t mrcLayerQuality;
+    double mrcLayerResolutionDPI;
+    std::int32_t mrcPictCompression;
+    bool mrcRecognizePictures;
 
-    std::uint32_t strip = 0;
-    bool flattenSignatureFields = false;
-    bool removeRedundantObjects = false;
-    bool optimizeResources = false;
+    std::uint32_t strip;
+    bool flattenSignatureFields;
+    bool removeRedundantObjects;
+    bool optimizeResources;
 
-    bool removeStandardFonts = false;
-    bool subsetFonts = false;
-    bool mergeEmbeddedFonts = false;
-    bool mergeFontDictionaries = false;
-    bool convertToCFF = false;
+    bool removeStandardFonts;
+    bool subsetFonts;
+    bool mergeEmbeddedFonts;
+    bool mergeFontDictionaries;
+    bool convertToCFF;
 
     bool extractImages = false;
     bool extractFonts = false;
@@ -102,15 +104,11 @@ struct COptions {
     void SetMrcLayerCompression(std::int32_t compression);
     void SetMrcPictCompression(std::int32_t compression);
 
-    // The defaults, with changes for 1 (web), 2 (print), 3 (smallest file), 4 (scans in layers) and 5 (merge
-    // fonts). What is extracted during the work stays as it was set.
+    // 0 for the defaults, 1 (web), 2 (print), 3 (smallest file), 4 (scans in layers) or 5 (merge fonts);
+    // other numbers are 0. What is extracted during the work stays as it was set.
     void SetProfile(std::int32_t profile);
-
-private:
-    void SetForWeb();
-    void SetForPrint();
-    void SetForSmallestFile();
-    void SetForLayers();
+    // Tells the trace which options differ from the defaults and have no effect yet.
+    void TraceUnheard() const;
 };
 
 } // namespace PDF

@@ -80,11 +80,13 @@ private:
 };
 
 void CRedundantObjectOptimizer::Clear() {
+    m_isSearched = false;
     m_records.clear();
     m_seen.clear();
 }
 
 void CRedundantObjectOptimizer::FindDuplicates(CDocument& document, Scope scope) {
+    if (m_isSearched && m_scope == scope) return;
     Clear();
     m_scope = scope;
     OptimizeResources(document.GetAcroForm()["DR"]);
@@ -97,6 +99,7 @@ void CRedundantObjectOptimizer::FindDuplicates(CDocument& document, Scope scope)
     }
     m_seen.clear();
     JoinEqualObjects(document.GetFile());
+    m_isSearched = true;
 }
 
 void CRedundantObjectOptimizer::OptimizeAnnotation(const CObjectPtr& annotation) {

@@ -18,8 +18,6 @@ CObjectPtr MakeName(std::string_view name) {
 
 } // namespace
 
-CDocument::AnnotationFactory CDocument::s_annotationFactory = nullptr;
-
 CDocument::CDocument(BSE::IErrorContext* errors)
     : m_ownFile(std::make_unique<CFile>(errors)), m_file(m_ownFile.get()) {}
 
@@ -40,7 +38,10 @@ bool CDocument::Open(BSE::CByteStreamPtr stream, const CTextString& password) {
     }
     OpenInitialDocument();
     ReadCatalog();
-    return true;
+    if (!m_pages->HasLostAllPages()) return true;
+    m_file->Report(std::make_unique<CError>(PDF_E_CORRUPT));
+    Abandon();
+    return false;
 }
 
 void CDocument::ReadCatalog() {

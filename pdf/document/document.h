@@ -107,10 +107,10 @@ public:
     // Drops the wrapper that GetPage made.
     void ReleasePage(std::uint32_t number) { m_pageWrappers.erase(number); }
 
-    // What makes annotation wrappers. Plugged in once, at start-up; until then pages have none.
+    // What makes the annotation wrappers of this document's pages; without it they have none.
     using AnnotationFactory = CSemanticObjectPtr (*)(const CObjectPtr& annotation, CPage_new& page);
-    static void SetAnnotationFactory(AnnotationFactory factory) { s_annotationFactory = factory; }
-    [[nodiscard]] static AnnotationFactory GetAnnotationFactory() { return s_annotationFactory; }
+    void SetAnnotationFactory(AnnotationFactory factory) { m_annotationFactory = factory; }
+    [[nodiscard]] AnnotationFactory GetAnnotationFactory() const { return m_annotationFactory; }
 
 private:
     void ReadCatalog();
@@ -123,8 +123,6 @@ private:
     bool Complete();
     void ReleaseObjects();
 
-    static AnnotationFactory s_annotationFactory;
-
     std::unique_ptr<CFile> m_ownFile;
     std::unique_ptr<CFile> m_initialFile; // the document inside a portable collection, while it is open
     CFile* m_file;
@@ -136,6 +134,7 @@ private:
     CFontCache m_fonts;
     CColorSpaceCache m_colorSpaces;
     std::uint32_t m_resourceNumber = 0;
+    AnnotationFactory m_annotationFactory = nullptr;
     COptionalContent m_layers;
     COutputNameTree m_embeddedFiles;
     std::unique_ptr<CMetadata> m_metadata;

@@ -15,37 +15,13 @@ bool IsDestinationWithoutPage(const CObjectPtr& array) {
 
 } // namespace
 
-CDocumentCopier::CDocumentCopier(BSE::IErrorContext* errors)
-    : m_ownInput(std::make_unique<CDocument>(errors)), m_ownOutput(std::make_unique<CDocument>(errors)),
-      m_input(m_ownInput.get()), m_output(m_ownOutput.get()) {}
-
-CDocumentCopier::CDocumentCopier(CDocument* input, CDocument* output)
-    : CDocumentCopier(input ? &input->GetFile() : nullptr) {
-    if (input) m_input = input;
-    if (output) m_output = output;
-}
-
-CDocumentCopier::~CDocumentCopier() = default;
-
-bool CDocumentCopier::Open(BSE::CByteStreamPtr stream, const CTextString& password) {
-    Close();
-    if (!m_input->Open(std::move(stream), password)) return false;
-    m_output->MergeVersion(m_input->GetVersion().GetCode());
-    return true;
-}
-
-// The version of the output belongs to the open document, also where it was asked for.
-bool CDocumentCopier::Close() {
-    if (m_input->IsOpen()) m_output->SetVersionCode(0);
-    return m_input->Close();
-}
-
 bool CDocumentCopier::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protection) {
-    if (!m_input->IsOpen()) return false;
+    if (!m_input.IsOpen()) return false;
+    m_output.SetVersion(m_version.value_or(m_input.GetVersion()));
     // Named crypt filters came with PDF 1.6.
-    if (!protection.stringFilter.empty() || !protection.streamFilter.empty()) m_output->MergeVersion(0x1600);
+    if (!protection.stringFilter.empty() || !protection.streamFilter.empty()) m_output.MergeVersion(0x1600);
     const bool isWrittenDirectly = !m_linearize && stream && stream->IsSeekable();
-    if (!m_output->Create(std::move(stream), protection, isWrittenDirectly)) return false;
+    if (!m_output.Create(std::move(stream), protection, isWrittenDirectly)) return false;
 
     // Whatever ends the copy early, exceptions included, must not leave something that looks finished.
     struct CGuard {
@@ -53,12 +29,12 @@ bool CDocumentCopier::SaveAs(BSE::CByteStreamPtr stream, const CProtection& prot
         ~CGuard() {
             if (output) output->Abandon();
         }
-    } guard{m_output};
-    m_output->GetFile().SetLinearize(m_linearize);
-    const bool hasPages = m_input->GetPageCount() > 0;
+    } guard{&m_output};
+    m_output.GetFile().SetLinearize(m_linearize);
+    const bool hasPages = m_input.GetPageCount() > 0;
     if (!BeginCopy() || (hasPages && !CopyPages(1, 0)) || !EndCopy()) return false;
     guard.output = nullptr;
-    return m_output->Close();
+    return m_output.Close();
 }
 
 void CDocumentCopier::SetInfoEntry(std::u16string_view key, std::u16string_view value) {
@@ -67,10 +43,10 @@ void CDocumentCopier::SetInfoEntry(std::u16string_view key, std::u16string_view 
 
 // The catalogs stand for each other from the start: what refers to the old one must not bring it along.
 bool CDocumentCopier::BeginCopy() {
-    SetFiles(m_input->GetFile(), m_output->GetFile());
+    SetFiles(m_input.GetFile(), m_output.GetFile());
     m_missingPage.Reset();
-    GetTarget().SetMappedNumber(&GetSource(), m_input->GetCatalog().GetObjNumber(),
-                                m_output->GetCatalog().GetObjNumber());
+    GetTarget().SetMappedNumber(&GetSource(), m_input.GetCatalog().GetObjNumber(),
+                                m_output.GetCatalog().GetObjNumber());
     return CopyInfo();
 }
 
@@ -89,7 +65,7 @@ bool CDocumentCopier::EndCopy() {
 }
 
 bool CDocumentCopier::CopyPages(int first, int last) {
-    const int count = m_input->GetPageCount();
+    const int count = m_input.GetPageCount();
     if (last < 1 || last > count) last = count;
     if (first < 1 || first > last) return false;
     ReservePages(first, last);
@@ -101,23 +77,23 @@ bool CDocumentCopier::CopyPages(int first, int last) {
 // The new pages are locked until their turn comes. Nodes of the old tree, which pages that nobody copies may
 // still name as their parent, become the new root.
 void CDocumentCopier::ReservePages(int first, int last) {
-    CFile& source = m_input->GetFile();
-    CFile& target = m_output->GetFile();
-    const std::uint32_t root = m_output->GetCatalog()["Pages"].GetObjNumber();
-    for (const std::uint32_t node : m_input->GetPageTree()->GetNodes())
+    CFile& source = m_input.GetFile();
+    CFile& target = m_output.GetFile();
+    const std::uint32_t root = m_output.GetCatalog()["Pages"].GetObjNumber();
+    for (const std::uint32_t node : m_input.GetPageTree()->GetNodes())
         target.SetMappedNumber(&source, node, root);
     for (int number = first; number <= last; ++number)
-        target.UnmapObject(&source, m_input->GetPageTree()->GetPage(number));
+        target.UnmapObject(&source, m_input.GetPageTree()->GetPage(number));
     for (int number = first; number <= last; ++number) {
-        const std::uint32_t page = m_input->GetPageTree()->GetPage(number).GetObjNumber();
+        const std::uint32_t page = m_input.GetPageTree()->GetPage(number).GetObjNumber();
         if (const CFile::Mapped mapped = target.MapObject(&source, page); mapped.object)
             mapped.object->Lock();
     }
 }
 
 bool CDocumentCopier::CopyPage(int number) {
-    CBTree& pages = *m_output->GetPageTree();
-    const CObjectPtr source = m_input->GetPageTree()->GetPage(number);
+    CBTree& pages = *m_output.GetPageTree();
+    const CObjectPtr source = m_input.GetPageTree()->GetPage(number);
     const CObjectPtr page = source ? pages.CreatePage(source) : CObjectPtr();
     if (!page) return false;
     CopyPageAttributes(source, page);
@@ -142,7 +118,7 @@ void CDocumentCopier::CopyPageEntries(const CObjectPtr& source, const CObjectPtr
 
 // Outlines come last: much of what they lead to has been copied by then.
 bool CDocumentCopier::CopyCatalog() {
-    const CObjectPtr source = m_input->GetCatalog();
+    const CObjectPtr source = m_input.GetCatalog();
     for (int p = source->GetBegin(); p != source->GetEnd(); p = source->GetNext(p))
         if (source->GetKey(p) != "Outlines") CopyCatalogEntry(source->GetKey(p), source->GetValue(p));
     if (const CObjectPtr outlines = source["Outlines"]) CopyCatalogEntry("Outlines", outlines);
@@ -158,25 +134,25 @@ void CDocumentCopier::CopyCatalogEntry(std::string_view key, const CObjectPtr& v
     else if (key == "StructTreeRoot")
         copy = CStructTreeCopier(GetSource(), GetTarget()).Copy(value);
     else
-        copy = DictEntry(m_input->GetCatalog(), key, value);
-    m_output->GetCatalog()->AddEntry(key, copy);
+        copy = DictEntry(m_input.GetCatalog(), key, value);
+    m_output.GetCatalog()->AddEntry(key, copy);
 }
 
 // The date and the producer are those of the new document. Some files have the dictionary in the trailer
 // itself.
 bool CDocumentCopier::CopyInfo() {
-    const CObjectPtr source = m_input->GetFile().GetInfo();
-    const CObjectPtr info = m_output->GetFile().GetObject(0);
+    const CObjectPtr source = m_input.GetFile().GetInfo();
+    const CObjectPtr info = m_output.GetFile().GetObject(0);
     CObjectPtr entries = Copy(source.GetDirect());
     if (!entries.IsDictionary()) entries = Make<CDictionaryObject>();
     entries->DeleteEntry("ModDate");
     entries->DeleteEntry("Producer");
     info->SetValueObject(entries);
-    const CObjectPtr& catalog = m_input->GetCatalog();
+    const CObjectPtr& catalog = m_input.GetCatalog();
     const CObjectPtr xmp = DictEntry(catalog, "Metadata", catalog["Metadata"]);
-    auto metadata = std::make_unique<CMetadata>(m_output->GetFile(), info, xmp);
+    auto metadata = std::make_unique<CMetadata>(m_output.GetFile(), info, xmp);
     for (const auto& [key, value] : m_infoEntries) metadata->SetInfoEntry(key, value);
-    m_output->SetMetadata(std::move(metadata));
+    m_output.SetMetadata(std::move(metadata));
     return true;
 }
 

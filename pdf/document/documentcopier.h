@@ -5,12 +5,12 @@
 #include "pdf/document/document.h"
 
 #include <map>
+#include <optional>
 #include <string>
 
 namespace PDF {
 
-// Open, then any number of SaveAs, then Close. Only what the new document reaches is written, each object
-// once and as soon as it is complete.
+// Only what the new document reaches is written, each object once and as soon as it is complete.
 //
 // Derived copiers change what is written: for every object in the visits of CObjectCopier (Dictionary, Array,
 // Indirect, DictEntry), for whole parts in CopyInfo, CopyPage and CopyCatalog.
@@ -19,26 +19,23 @@ namespace PDF {
 // one out of turn. Whoever wants the copy of an object calls Copy.
 class CDocumentCopier : public CObjectCopier {
 public:
-    // With documents of its own, which report to `errors`.
-    explicit CDocumentCopier(BSE::IErrorContext* errors);
-    // From and into documents that somebody else opens; null for one of its own.
-    CDocumentCopier(CDocument* input, CDocument* output);
-    ~CDocumentCopier() override;
+    // Somebody else opens and closes the input.
+    CDocumentCopier(CDocument& input, CDocument& output) : m_input(input), m_output(output) {}
     CDocumentCopier(const CDocumentCopier&) = delete;
     CDocumentCopier& operator=(const CDocumentCopier&) = delete;
 
-    bool Open(BSE::CByteStreamPtr stream, const CTextString& password = {});
-    bool Close();
-    // False when the document is not complete; nothing of use is in the stream then. The input stays open.
+    // False when the document is not complete; nothing of use is in the stream then.
     bool SaveAs(BSE::CByteStreamPtr stream, const CProtection& protection = {});
 
     // Applied by every save from now on.
     void SetInfoEntry(std::u16string_view key, std::u16string_view value);
+    // In place of the input's.
+    void SetVersion(const CVersion& version) { m_version = version; }
     // Rewrite the output for fast display over a network.
     void SetLinearize(bool linearize) { m_linearize = linearize; }
 
-    [[nodiscard]] CDocument& GetInput() const { return *m_input; }
-    [[nodiscard]] CDocument& GetOutput() const { return *m_output; }
+    [[nodiscard]] CDocument& GetInput() const { return m_input; }
+    [[nodiscard]] CDocument& GetOutput() const { return m_output; }
 
     // The steps of SaveAs between Create and Close, for callers that build a document from several.
     bool BeginCopy();
@@ -64,10 +61,9 @@ protected:
 private:
     void ReservePages(int first, int last);
 
-    std::unique_ptr<CDocument> m_ownInput;
-    std::unique_ptr<CDocument> m_ownOutput;
-    CDocument* m_input;
-    CDocument* m_output;
+    CDocument& m_input;
+    CDocument& m_output;
+    std::optional<CVersion> m_version;
     CObjectPtr m_missingPage; // null, as an object of the output; made when something leads there
     bool m_linearize = false;
     std::map<std::u16string, std::u16string> m_infoEntries;

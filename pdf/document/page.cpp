@@ -108,8 +108,8 @@ CSemanticObject* CPage_new::GetAnnotation(int index) {
     if (!annotation) return nullptr;
     m_wrappers.resize(std::max<std::size_t>(m_wrappers.size(), m_annotations.GetSize()));
     CSemanticObjectPtr& wrapper = m_wrappers[index];
-    if (!wrapper && CDocument::GetAnnotationFactory())
-        wrapper = CDocument::GetAnnotationFactory()(annotation, *this);
+    if (const auto factory = m_document.GetAnnotationFactory(); factory && !wrapper)
+        wrapper = factory(annotation, *this);
     return wrapper.Get();
 }
 

@@ -36,6 +36,11 @@ CObjectPtr CBTree::GetPage(int number) {
     return m_file.GetInputObject(m_pages[number - 1]);
 }
 
+bool CBTree::HasLostAllPages() {
+    Walk();
+    return m_pages.empty() && m_hasDeadEnds;
+}
+
 const std::vector<std::uint32_t>& CBTree::GetNodes() {
     Walk();
     return m_nodes;
@@ -53,6 +58,7 @@ void CBTree::Walk() {
     const std::size_t mostPages = m_file.GetObjectCount() + kMostRepeats;
 
     const auto enter = [&](CObjectPtr object) {
+        m_hasDeadEnds |= !object.IsDictionary();
         if (!object.IsDictionary()) return;
         if (!object.IsIndirect()) { // others must be able to refer to it
             const CObjectPtr direct = std::exchange(object, m_file.GetObject(0));
@@ -60,6 +66,7 @@ void CBTree::Walk() {
         }
         const bool isNode = IsNode(object);
         const bool isNew = seen.insert(object.GetObjNumber()).second;
+        m_hasDeadEnds |= isNode && !isNew;
         if (isNode && !isNew) return;
         const CObjectPtr parent = path.empty() ? CObjectPtr() : path.back().node;
         if (const CObjectPtr given = object["Parent"]; isNew && given != parent) {
@@ -72,6 +79,7 @@ void CBTree::Walk() {
         if (!isNode) return;
         ShareResources(object);
         path.push_back({object, GetKids(object)});
+        m_hasDeadEnds |= !path.back().kids.IsArray();
     };
     enter(m_file.GetRoot()["Pages"]);
     while (!path.empty() && m_pages.size() < mostPages) {

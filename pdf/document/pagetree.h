@@ -26,6 +26,8 @@ public:
     [[nodiscard]] int GetPageCount();
     // Empty when there is no such page.
     [[nodiscard]] CObjectPtr GetPage(int number);
+    // No page was found, though the tree names some or is missing.
+    [[nodiscard]] bool HasLostAllPages();
     // The object numbers of the nodes above the pages.
     [[nodiscard]] const std::vector<std::uint32_t>& GetNodes();
 
@@ -56,6 +58,7 @@ private:
     CFile& m_file;
     const CVersion* m_version;
     bool m_isWalked = false;
+    bool m_hasDeadEnds = false;         // kids that are neither pages nor nodes met for the first time
     std::vector<std::uint32_t> m_pages; // object numbers, from page 1 on
     std::vector<std::uint32_t> m_nodes;
     std::vector<Level> m_levels;

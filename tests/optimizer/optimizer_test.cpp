@@ -121,6 +121,32 @@ TEST(Optimizer, StripsExactlyWhatIsAskedFor) {
     }
 }
 
+// Only in dictionaries whose keys have a meaning of their own.
+TEST(Optimizer, KeepsNamesThatLookLikePrivateOrStrippedKeys) {
+    COptimizer optimizer(nullptr);
+    optimizer.GetOptions().strip = eStripMetadata | eStripThumb;
+    ASSERT_TRUE(optimizer.Open(MakeMemory(SpellFile({
+        "<</Pages 2 0 R/Dests<</Metadata[3 0 R/Fit]/HDAG[3 0 R/Fit]>>>>",
+        "<</Kids[3 0 R]>>",
+        "<</Thumb 5 0 R/Resources<</XObject<</CREO1 5 0 R/Metadata 5 0 R>>/Font 4 0 R>>"
+        "/Annots[<</AP<</N<</Metadata 5 0 R>>/D 5 0 R>>>>]>>",
+        "<</CREOFont<</Type/Font/CREOx 1/CharProcs<</HDAG 5 0 R>>>>>>",
+        Stream("/Subtype/Form/BBox[0 0 1 1]/CREOx 1/Metadata(m)", "q"),
+    }))));
+    CDocument copy;
+    ASSERT_TRUE(copy.Open(Save(optimizer)));
+    const CObjectPtr page = copy.GetPage(1).GetObject();
+    const CObjectPtr font = page["Resources"]["Font"]["CREOFont"];
+    const CObjectPtr form = page["Annots"][0]["AP"]["D"];
+    for (const CObjectPtr& kept :
+         {copy.GetCatalog()["Dests"]["Metadata"], copy.GetCatalog()["Dests"]["HDAG"],
+          page["Resources"]["XObject"]["CREO1"], page["Resources"]["XObject"]["Metadata"],
+          page["Annots"][0]["AP"]["N"]["Metadata"], font["CharProcs"]["HDAG"], form["BBox"]})
+        EXPECT_TRUE(kept);
+    for (const CObjectPtr& gone : {page["Thumb"], font["CREOx"], form["CREOx"], form["Metadata"]})
+        EXPECT_FALSE(gone);
+}
+
 // What the version record says, the metadata say as well.
 TEST(Optimizer, ClaimsOnlyWhatIsLeftOfPDFA) {
     struct Case {
@@ -137,7 +163,7 @@ TEST(Optimizer, ClaimsOnlyWhatIsLeftOfPDFA) {
         ASSERT_TRUE(copy.Open(Save(optimizer)));
         EXPECT_EQ(copy.GetVersion().GetName(), version) << strip;
     }
-    optimizer.GetOutput().SetMinVersion(1, 6);
+    optimizer.SetMinVersion({1, 6});
     CDocument copy;
     ASSERT_TRUE(copy.Open(Save(optimizer)));
     EXPECT_EQ(copy.GetVersion().GetName(), "pdf1.6");

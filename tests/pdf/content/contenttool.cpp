@@ -56,8 +56,8 @@ bool IsShared(const CObjectPtr& resources) {
 
 class CContentRewriter final : public CDocumentCopier {
 public:
-    CContentRewriter(BSE::IErrorContext* errors, bool measures)
-        : CDocumentCopier(errors), m_measures(measures) {}
+    CContentRewriter(CDocument& input, CDocument& output, bool measures)
+        : CDocumentCopier(input, output), m_measures(measures) {}
     [[nodiscard]] std::int64_t GetOldSize() const { return m_oldSize; }
     [[nodiscard]] std::int64_t GetNewSize() const { return m_newSize; }
 
@@ -166,14 +166,12 @@ int main(int count, char** arguments) {
     errors.SetReportLevel(BSE::ReportLevel::Errors);
     const BSE::CByteStreamPtr input = OpenFile(arguments[2], BSE::FileMode::Read, errors);
     const CTextString password(BSE::ToUtf16(count > passwordAt ? arguments[passwordAt] : ""));
-    if (command == "parse") {
-        CDocument document(&errors);
-        return document.Open(input, password) ? Parse(document) : 1;
-    }
-    CContentRewriter rewriter(&errors, command == "compare");
-    if (!rewriter.Open(input, password) ||
-        !rewriter.SaveAs(OpenFile(arguments[3], BSE::FileMode::CreateReadWrite, errors)))
-        return 1;
+    CDocument document(&errors);
+    if (!document.Open(input, password)) return 1;
+    if (command == "parse") return Parse(document);
+    CDocument copy(&errors);
+    CContentRewriter rewriter(document, copy, command == "compare");
+    if (!rewriter.SaveAs(OpenFile(arguments[3], BSE::FileMode::CreateReadWrite, errors))) return 1;
     if (command == "compare")
         std::printf("%lld %lld\n", static_cast<long long>(rewriter.GetOldSize()),
                     static_cast<long long>(rewriter.GetNewSize()));

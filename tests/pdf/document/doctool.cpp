@@ -49,12 +49,14 @@ int main(int argc, char** argv) {
         return 2;
     }
     CPrinter errors;
-    CDocumentCopier copier(&errors);
+    CDocument document(&errors);
     const CTextString password(BSE::ToUtf16(argc > passwordAt ? argv[passwordAt] : ""));
-    if (!copier.Open(OpenStream(argv[2], BSE::FileMode::Read, &errors), password)) return 1;
+    if (!document.Open(OpenStream(argv[2], BSE::FileMode::Read, &errors), password)) return 1;
     if (command == "pages") {
-        PrintPages(copier.GetInput());
+        PrintPages(document);
         return 0;
     }
-    return copier.SaveAs(OpenStream(argv[3], BSE::FileMode::CreateReadWrite, &errors)) ? 0 : 1;
+    CDocument copy(&errors);
+    const auto output = OpenStream(argv[3], BSE::FileMode::CreateReadWrite, &errors);
+    return CDocumentCopier(document, copy).SaveAs(output) ? 0 : 1;
 }

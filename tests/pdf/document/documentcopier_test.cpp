@@ -16,12 +16,16 @@ using namespace PDF;
 
 namespace {
 
-CMemory Copy(const std::vector<std::string>& objects, const CProtection& protection = {}) {
-    CDocumentCopier copier(nullptr);
+CMemory CopyFile(const std::string& file, const CProtection& protection = {}) {
+    CDocument source;
+    CDocument target;
     const auto output = BSE::MakeObject<BSE::CMemoryStream>();
-    EXPECT_TRUE(copier.Open(MakeMemory(SpellFile(objects))));
-    EXPECT_TRUE(copier.SaveAs(output, protection));
+    EXPECT_TRUE(source.Open(MakeMemory(file)));
+    EXPECT_TRUE(CDocumentCopier(source, target).SaveAs(output, protection));
     return output;
+}
+CMemory Copy(const std::vector<std::string>& objects, const CProtection& protection = {}) {
+    return CopyFile(SpellFile(objects), protection);
 }
 
 // Loses what lies beyond its size, as a full disk does.
@@ -80,8 +84,10 @@ TEST(DocumentCopier, MakesPagesComplete) {
 TEST(DocumentCopier, SavesAgainAndCopiesRanges) {
     const std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R 4 0 R 3 0 R]>>",
                                               "<</N 1>>", "<</N 2>>"};
-    CDocumentCopier copier(nullptr);
-    ASSERT_TRUE(copier.Open(MakeMemory(SpellFile(objects))));
+    CDocument source;
+    CDocument target;
+    ASSERT_TRUE(source.Open(MakeMemory(SpellFile(objects))));
+    CDocumentCopier copier(source, target);
     copier.SetInfoEntry(u"Title", u"First");
     copier.SetInfoEntry(u"Title", u"Second");
     for (int i = 0; i < 2; ++i) {
@@ -96,7 +102,7 @@ TEST(DocumentCopier, SavesAgainAndCopiesRanges) {
     }
 
     CDocument output;
-    CDocumentCopier ranges(&copier.GetInput(), &output);
+    CDocumentCopier ranges(source, output);
     struct Case {
         int first;
         int last;
@@ -112,28 +118,12 @@ TEST(DocumentCopier, SavesAgainAndCopiesRanges) {
     }
 }
 
-TEST(DocumentCopier, StartsEachDocumentAtItsOwnVersion) {
-    CDocumentCopier copier(nullptr);
-    for (const std::string version : {"1.7", "1.3"}) {
-        std::string text = SpellFile({"<</Pages 2 0 R>>", "<</Kids[]>>"});
-        text.replace(5, 3, version);
-        ASSERT_TRUE(copier.Open(MakeMemory(text)));
-        const auto output = BSE::MakeObject<BSE::CMemoryStream>();
-        ASSERT_TRUE(copier.SaveAs(output));
-        EXPECT_EQ(ReadText(output).substr(5, 3), version);
-    }
-}
-
 TEST(DocumentCopier, TakesInformationFromTheTrailerItself) {
     std::string text = SpellFile({"<</Pages 2 0 R>>", "<</Kids[]>>"});
     const std::string_view trailer = "trailer\n<<";
     text.insert(text.rfind(trailer) + trailer.size(), "/Info<</Title(t)>>");
-    CDocumentCopier copier(nullptr);
-    ASSERT_TRUE(copier.Open(MakeMemory(text)));
-    const auto output = BSE::MakeObject<BSE::CMemoryStream>();
-    ASSERT_TRUE(copier.SaveAs(output));
     CDocument copy;
-    ASSERT_TRUE(copy.Open(output));
+    ASSERT_TRUE(copy.Open(CopyFile(text)));
     EXPECT_EQ(copy.GetFile().GetInfo()["Title"].GetString().GetBytes(), "t");
 }
 
@@ -155,8 +145,10 @@ TEST(DocumentCopier, TellsWhenTheTargetIsFull) {
     const std::vector<std::string> objects = {
         "<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]>>", "<</Contents 4 0 R>>",
         "<</Length 20000>>\nstream\n" + std::string(20000, ' ') + "\nendstream"};
-    CDocumentCopier copier(nullptr);
-    ASSERT_TRUE(copier.Open(MakeMemory(SpellFile(objects))));
+    CDocument source;
+    CDocument target;
+    ASSERT_TRUE(source.Open(MakeMemory(SpellFile(objects))));
+    CDocumentCopier copier(source, target);
     const auto whole = BSE::MakeObject<BSE::CMemoryStream>();
     ASSERT_TRUE(copier.SaveAs(whole));
     const std::int64_t length = whole->GetLength();
@@ -177,8 +169,10 @@ TEST(DocumentCopier, AbandonsWhatAnErrorInterrupts) {
         using CDocumentCopier::CDocumentCopier;
         bool CopyCatalog() override { throw std::bad_alloc(); }
     };
-    CThrowing copier(nullptr);
-    ASSERT_TRUE(copier.Open(MakeMemory(SpellFile({"<</Pages 2 0 R/Type/Catalog>>", "<</Kids[]>>"}))));
+    CDocument source;
+    CDocument target;
+    ASSERT_TRUE(source.Open(MakeMemory(SpellFile({"<</Pages 2 0 R/Type/Catalog>>", "<</Kids[]>>"}))));
+    CThrowing copier(source, target);
     const auto output = BSE::MakeObject<BSE::CMemoryStream>();
     EXPECT_THROW((void)copier.SaveAs(output), std::bad_alloc);
     EXPECT_EQ(ReadText(output).find("trailer"), std::string::npos);

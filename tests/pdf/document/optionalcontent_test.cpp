@@ -10,7 +10,8 @@ namespace {
 // Objects 2, 3 and 4 are the layers "one", "two" and "three"; `value` is object 5.
 void Open(CDocument& document, const std::string& configuration, const std::string& value = "null") {
     ASSERT_TRUE(document.Open(MakeMemory(SpellFile({
-        "<</Type/Catalog/OCProperties<</OCGs[2 0 R 3 0 R 4 0 R]/D<<" + configuration + ">>>>>>",
+        "<</Type/Catalog/Pages<</Kids[]>>/OCProperties<</OCGs[2 0 R 3 0 R 4 0 R]/D<<" + configuration +
+            ">>>>>>",
         "<</Type/OCG/Name(one)>>",
         "<</Type/OCG/Name(two)>>",
         "<</Type/OCG/Name(three)>>",

@@ -1,3 +1,5 @@
+#include "base/errorcodes.h"
+#include "base/errorhandlers.h"
 #include "pdf/document/documentcopier.h"
 #include "tests/pdf/core/memoryfile.h"
 
@@ -56,10 +58,11 @@ TEST(PageTree, GrowsEvenly) {
     };
     for (const Case& c :
          {Case{0, 1, 1}, Case{1, 1, 1}, Case{20, 1, 1}, Case{21, 2, 3}, Case{400, 2, 21}, Case{401, 3, 24}}) {
-        CDocumentCopier copier(nullptr);
-        ASSERT_TRUE(copier.Open(MakeMemory(SpellPages(c.pages))));
+        CDocument source;
+        CDocument target;
+        ASSERT_TRUE(source.Open(MakeMemory(SpellPages(c.pages))));
         const auto output = BSE::MakeObject<BSE::CMemoryStream>();
-        ASSERT_TRUE(copier.SaveAs(output));
+        ASSERT_TRUE(CDocumentCopier(source, target).SaveAs(output));
 
         CDocument copy;
         ASSERT_TRUE(copy.Open(output));
@@ -105,6 +108,18 @@ TEST(PageTree, FindsThePagesOfDamagedTrees) {
         for (int i = 1; i <= document.GetPageCount(); ++i)
             pages.push_back(document.GetPage(i).GetAttribute("N").GetInteger());
         EXPECT_EQ(pages, c.pages) << c.fault;
+    }
+}
+
+TEST(PageTree, IsNoEmptyDocumentWhenItsPagesAreLost) {
+    for (const auto& [node, isSound] :
+         {std::pair("<</Kids[]>>", true), std::pair("<</Kids[<</Kids[]>>]>>", true),
+          std::pair("<</Count 1/Kids[9 0 R]>>", false), std::pair("<</Kids[2 0 R]>>", false),
+          std::pair("<</Type/Pages>>", false), std::pair("null", false)}) {
+        BSE::CAPIErrorHandler errors;
+        CDocument document(&errors);
+        EXPECT_EQ(document.Open(MakeMemory(SpellFile({"<</Pages 2 0 R>>", node}))), isSound) << node;
+        EXPECT_EQ(errors.GetLastCode(), isSound ? 0 : std::uint32_t{PDF_E_CORRUPT}) << node;
     }
 }
 
@@ -168,14 +183,13 @@ TEST(Pages, JoinTheirContents) {
     EXPECT_EQ(ReadText(document.GetPage(1).GetContentStream()).substr(0, 7), "BT  BT ");
 }
 
-// Whoever makes annotation wrappers is plugged in by another room.
 TEST(Pages, KeepAnnotationWrappersUntilUnloaded) {
-    CDocument::SetAnnotationFactory([](const CObjectPtr& annotation, CPage_new&) {
+    CDocument document;
+    document.SetAnnotationFactory([](const CObjectPtr& annotation, CPage_new&) {
         const auto wrapper = BSE::MakeObject<CSemanticObject>();
         wrapper->Load(annotation);
         return wrapper;
     });
-    CDocument document;
     ASSERT_TRUE(document.Open(MakeMemory(SpellFile({
         "<</Type/Catalog/Pages 2 0 R>>",
         "<</Kids[3 0 R]>>",
@@ -191,5 +205,4 @@ TEST(Pages, KeepAnnotationWrappersUntilUnloaded) {
     page.Unload();
     EXPECT_FALSE(document.FindSemanticObject(3));
     EXPECT_FALSE(page.GetAnnotation(0));
-    CDocument::SetAnnotationFactory(nullptr);
 }

@@ -1,0 +1,177 @@
+#include "optimizer/copypass.h"
+
+#include "base/errorcodes.h"
+#include "base/streams/memory.h"
+#include "pdf/core/error.h"
+#include "pdf/core/streamobject.h"
+#include "pdf/document/treecopiers.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace PDF {
+namespace {
+
+// An entry that goes when all of one part of the document goes.
+struct CPart {
+    std::string_view key;
+    std::uint32_t strip;
+};
+constexpr CPart kCatalogParts[] = {
+    {"AcroForm", eStripForms},    {"OutputIntents", eStripOutputIntents}, {"PieceInfo", eStripPieceInfo},
+    {"SpiderInfo", eStripSpider}, {"StructTreeRoot", eStripStructTree},   {"Threads", eStripThreads},
+};
+constexpr CPart kPageParts[] = {{"B", eStripThreads}, {"PieceInfo", eStripPieceInfo}, {"Thumb", eStripThumb}};
+constexpr CPart kPartsAnywhere[] = {{"Alternates", eStripAlternates}, {"Metadata", eStripMetadata}};
+
+template <typename Parts>
+bool IsStripped(const Parts& parts, std::string_view key, std::uint32_t strip) {
+    const auto part = std::ranges::find(parts, key, &CPart::key);
+    return part != std::end(parts) && (part->strip & strip) != 0;
+}
+
+// Entries in which other programs keep notes for themselves.
+bool IsPrivate(std::string_view key) {
+    return key.starts_with("CREO") || key.starts_with("HDAG");
+}
+
+// The keys of the dictionaries under these are names that the document has chosen, whatever they look like:
+// resources, destinations, colorants, glyphs, states of appearances and such.
+bool HoldsChosenKeys(std::string_view key) {
+    constexpr std::string_view keys[] = {
+        "CI",      "CharProcs", "ClassMap",  "ColorSpace", "Colorants", "D",          "Dests",
+        "DotGain", "ExtGState", "Font",      "HT",         "N",         "Pattern",    "Properties",
+        "R",       "RoleMap",   "RoleMapNS", "Schema",     "Shading",   "Solidities", "XObject"};
+    return std::ranges::find(keys, key) != std::end(keys);
+}
+
+// A changed document has lost what its signatures vouch for.
+bool IsSignedField(const CObjectPtr& field) {
+    return field["FT"].IsName("Sig") && field["V"].IsDictionary();
+}
+
+// Go-to actions may name an element of the structure beside the place on the page (ISO 32000-2, 12.6.4.2).
+bool IsStructureDestination(const CObjectPtr& dictionary, std::string_view key) {
+    return key == "SD" && dictionary["S"].IsName("GoTo");
+}
+
+// Outlines without the links into a structure tree that isn't there: they would drag it along.
+class COptOutlinesCopier final : public CTreeCopier {
+public:
+    using CTreeCopier::CTreeCopier;
+
+private:
+    CObjectPtr DictEntry(const CObjectPtr& dictionary, std::string_view key,
+                         const CObjectPtr& value) override {
+        if (key == "SE" || IsStructureDestination(dictionary, key)) return {};
+        return CTreeCopier::DictEntry(dictionary, key, value);
+    }
+};
+
+} // namespace
+
+// Other copiers find the one copy under the number of each duplicate.
+CObjectPtr CCopyPass::Indirect(const CObjectPtr& object) {
+    const CObjectPtr representative = m_redundantObjects.GetRepresentative(object);
+    CObjectPtr copy = CDocumentCopier::Indirect(representative);
+    if (copy && representative != object)
+        GetTarget().SetMappedNumber(object->GetFile(), object.GetObjNumber(), copy.GetObjNumber());
+    return copy;
+}
+
+CObjectPtr CCopyPass::Dictionary(const CObjectPtr& dictionary) {
+    const bool outer = std::exchange(m_hasChosenKeys, std::exchange(m_opensChosenKeys, false));
+    CObjectPtr copy = CDocumentCopier::Dictionary(dictionary);
+    m_hasChosenKeys = outer;
+    return copy;
+}
+
+CObjectPtr CCopyPass::DictEntry(const CObjectPtr& dictionary, std::string_view key, const CObjectPtr& value) {
+    if (!m_hasChosenKeys && IsLeftOut(dictionary, key)) return {};
+    if (key == "Metadata" && dictionary == GetInput().GetCatalog()) return CopyMetadata(value);
+    m_opensChosenKeys = !m_hasChosenKeys && HoldsChosenKeys(key) && !value.IsStream();
+    CObjectPtr copy = CDocumentCopier::DictEntry(dictionary, key, value);
+    m_opensChosenKeys = false;
+    return copy;
+}
+
+bool CCopyPass::CopyPage(int number) {
+    m_page = GetInput().GetPageTree()->GetPage(number);
+    return CDocumentCopier::CopyPage(number);
+}
+
+bool CCopyPass::IsLeftOut(const CObjectPtr& dictionary, std::string_view key) const {
+    if (IsPrivate(key)) return true;
+    const std::uint32_t strip = m_options.strip;
+    if (strip == 0) return false;
+    return PDF::IsStripped(kPartsAnywhere, key, strip) ||
+           (IsStripped(eStripStructTree) && IsStructureDestination(dictionary, key)) ||
+           (PDF::IsStripped(kPageParts, key, strip) &&
+            (dictionary == m_page || dictionary["Type"].IsName("Page")));
+}
+
+void CCopyPass::CopyCatalogEntry(std::string_view key, const CObjectPtr& value) {
+    // Perms vouches for the document as it was.
+    if (key == "Perms" || PDF::IsStripped(kCatalogParts, key, m_options.strip)) return;
+    const CObjectPtr& catalog = GetOutput().GetCatalog();
+    if (key == "AcroForm")
+        catalog->AddEntry(key, CopyForm(value));
+    else if (key == "Threads")
+        catalog->AddEntry(key, CopyThreads(value));
+    else if (key == "Outlines" && IsStripped(eStripStructTree))
+        catalog->AddEntry(key, COptOutlinesCopier(GetSource(), GetTarget()).CopyTree(value));
+    else
+        CDocumentCopier::CopyCatalogEntry(key, value);
+}
+
+// Without the fields that were signed. A form may also live in its XFA entry alone.
+CObjectPtr CCopyPass::CopyForm(const CObjectPtr& form) {
+    const CObjectPtr fields = form["Fields"];
+    const CObjectPtr kept = Make<CArrayObject>();
+    for (int i = 0; i < fields.GetSize(); ++i)
+        if (const CObjectPtr field = fields[i]; !IsSignedField(field))
+            kept->Add(ArrElement(fields, i, field));
+    if (kept.GetSize() == 0 && !form["XFA"]) {
+        if (fields.GetSize() > 0) BSE::ReportError(m_errors, PDF_OPT_W_RMSIGANNOT);
+        return {};
+    }
+    const CObjectPtr copy = Make<CDictionaryObject>();
+    // Held, for what the entries refer to may lead back to the form and unload it.
+    const CObjectPtr entries = form.GetDirect();
+    for (int p = entries->GetBegin(); p != entries->GetEnd(); p = entries->GetNext(p)) {
+        const std::string_view key = entries->GetKey(p);
+        if (key == "Fields")
+            copy->AddEntry(key, kept);
+        else if (key != "SigFlags")
+            copy->AddEntry(key, DictEntry(entries, key, entries->GetValue(p)));
+    }
+    return copy;
+}
+
+CObjectPtr CCopyPass::CopyThreads(const CObjectPtr& threads) {
+    const CObjectPtr copy = Make<CArrayObject>();
+    for (int i = 0; i < threads.GetSize(); ++i)
+        copy->Add(CListCopier(GetSource(), GetTarget()).CopyThread(threads[i]));
+    return copy;
+}
+
+// The packet makes the claim of PDF/A too, and has to say the same as the new document.
+CObjectPtr CCopyPass::CopyMetadata(const CObjectPtr& metadata) {
+    const CVersion& version = GetOutput().GetVersion();
+    const CVersion& claim = GetInput().GetVersion();
+    if (!claim.IsPDFA() || claim.GetCode() == version.GetCode()) return Copy(metadata);
+    const BSE::CByteStreamPtr data = metadata.GetDecodedStream();
+    std::vector<unsigned char> bytes;
+    if (!data.IsValid() || !data->ReadToEnd(bytes)) return Copy(metadata);
+    CMetadata::ChangeIdentification(bytes, version);
+    const CObjectPtr copy = GetTarget().GetObject(0);
+    copy->AddEntry("Type", Make<CNameObject>("Metadata"));
+    copy->AddEntry("Subtype", Make<CNameObject>("XML"));
+    copy->SetStreamObject(Make<CStreamObject>(BSE::MakeObject<BSE::CMemoryStream>(std::span(bytes))));
+    copy->Store(true);
+    return copy;
+}
+
+} // namespace PDF
