@@ -7,6 +7,38 @@ namespace {
 
 #include "base/encodingtables.inc"
 
+constexpr std::string_view kBigEndianMark = "\xFE\xFF";
+constexpr std::string_view kLittleEndianMark = "\xFF\xFE";
+
+// The units behind the mark; an odd byte at the end belongs to none.
+std::u16string DecodeUtf16(std::string_view bytes) {
+    const std::size_t high = bytes.starts_with(kBigEndianMark) ? 0 : 1;
+    std::u16string text;
+    text.reserve(bytes.size() / 2);
+    for (std::size_t i = 2; i + 1 < bytes.size(); i += 2) {
+        const auto byte = [&](std::size_t at) { return static_cast<unsigned char>(bytes[at]); };
+        text += static_cast<char16_t>(byte(i + high) << 8 | byte(i + 1 - high));
+    }
+    return text;
+}
+
+// Control characters have no place in PDFDocEncoding's table, yet line ends and tabs do occur in it.
+char16_t DecodePdfDoc(unsigned char code) {
+    if (code < 0x18) return code;
+    const char16_t character = kPdfDocEncoding.GetUnicode(code);
+    return character != 0 ? character : u'\uFFFD';
+}
+
+std::string EncodeUtf16(std::u16string_view text) {
+    std::string bytes(kBigEndianMark);
+    bytes.reserve(2 * text.size() + 2);
+    for (const char16_t unit : text) {
+        bytes += static_cast<char>(unit >> 8);
+        bytes += static_cast<char>(unit & 0xFF);
+    }
+    return bytes;
+}
+
 } // namespace
 
 constinit const CCharacterTable kPdfDocEncoding(kPdfDocCharacters, 0);
@@ -25,6 +57,37 @@ int CCharacterTable::FindCode(char16_t character) const {
     if (character == u'\u00A0') return GetCode(u' ');
     if (character == u'\u00AD') return GetCode(u'-');
     return -1;
+}
+
+std::string_view GetByteOrderMark(std::string_view textString) {
+    const std::string_view start = textString.substr(0, 2);
+    return start == kBigEndianMark || start == kLittleEndianMark ? start : std::string_view();
+}
+
+std::u16string DecodeTextString(std::string_view textString) {
+    if (!GetByteOrderMark(textString).empty()) return DecodeUtf16(textString);
+    std::u16string text(textString.size(), u'\0');
+    std::ranges::transform(textString, text.begin(),
+                           [](char byte) { return DecodePdfDoc(static_cast<unsigned char>(byte)); });
+    return text;
+}
+
+// Text that starts like a mark would be taken for UTF-16 when it is read.
+std::optional<std::string> EncodePdfDoc(std::u16string_view text) {
+    if (text.starts_with(u"\u00FE\u00FF") || text.starts_with(u"\u00FF\u00FE")) return std::nullopt;
+    std::string bytes;
+    bytes.reserve(text.size());
+    for (const char16_t character : text) {
+        const int code = kPdfDocEncoding.GetCode(character);
+        if (code < 0) return std::nullopt;
+        bytes += static_cast<char>(code);
+    }
+    return bytes;
+}
+
+std::string EncodeTextString(std::u16string_view text) {
+    auto bytes = EncodePdfDoc(text);
+    return bytes ? *std::move(bytes) : EncodeUtf16(text);
 }
 
 } // namespace BSE

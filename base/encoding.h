@@ -1,7 +1,11 @@
-// The two 8-bit encodings of text in PDF files.
+// The two 8-bit encodings of text in PDF files, and text strings, which are in PDFDocEncoding or in UTF-16
+// with a byte-order mark (ISO 32000-1, 7.9.2).
 #pragma once
 
 #include <array>
+#include <optional>
+#include <string>
+#include <string_view>
 
 namespace BSE {
 
@@ -30,5 +34,13 @@ private:
 
 extern const CCharacterTable kPdfDocEncoding;
 extern const CCharacterTable kWinAnsiEncoding;
+
+// Empty for a text string in PDFDocEncoding.
+[[nodiscard]] std::string_view GetByteOrderMark(std::string_view textString);
+[[nodiscard]] std::u16string DecodeTextString(std::string_view textString);
+// In PDFDocEncoding if that can hold every character.
+[[nodiscard]] std::string EncodeTextString(std::u16string_view text);
+// Nothing when a character has no code.
+[[nodiscard]] std::optional<std::string> EncodePdfDoc(std::u16string_view text);
 
 } // namespace BSE

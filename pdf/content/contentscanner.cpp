@@ -1,6 +1,6 @@
 #include "pdf/content/contentscanner.h"
 
-#include "pdf/core/characters.h"
+#include "common/characters.h"
 #include "pdf/core/text.h"
 
 #include <algorithm>
@@ -28,10 +28,11 @@ void CContentScanner::SetData(std::span<const unsigned char> data) {
 TTokenType CContentScanner::GetToken(COperand& token) {
     if (!SkipWhiteSpace()) return token.type = TTokenType::End;
     const unsigned char byte = *m_next;
-    if (IsDigit(byte) || byte == '-' || byte == '.' || byte == '+') return token.type = ReadNumber(token);
-    if (kByteClasses[byte] == ByteClass::Regular) {
+    if (common::IsDigit(byte) || byte == '-' || byte == '.' || byte == '+')
+        return token.type = ReadNumber(token);
+    if (common::kByteClasses[byte] == common::ByteClass::Regular) {
         const unsigned char* begin = m_next;
-        while (++m_next != m_end && kByteClasses[*m_next] == ByteClass::Regular) {
+        while (++m_next != m_end && common::kByteClasses[*m_next] == common::ByteClass::Regular) {
         }
         token.text = MakeText(begin, m_next);
         if (token.text.size() >= 4) {
@@ -74,7 +75,7 @@ TTokenType CContentScanner::GetToken(COperand& token) {
 // Comments included. False at the end of the data.
 bool CContentScanner::SkipWhiteSpace() {
     for (; m_next != m_end; ++m_next) {
-        if (kByteClasses[*m_next] == ByteClass::WhiteSpace) continue;
+        if (common::kByteClasses[*m_next] == common::ByteClass::WhiteSpace) continue;
         if (*m_next != '%') return true;
         while (m_next != m_end && *m_next != '\n' && *m_next != '\r') ++m_next;
         if (m_next == m_end) return false;
@@ -89,7 +90,7 @@ TTokenType CContentScanner::ReadNumber(COperand& token) {
     for (; m_next != m_end && (*m_next == '-' || *m_next == '+'); ++m_next) isNegative |= *m_next == '-';
     std::uint64_t digits = 0;
     double dropped = 1; // the weight of digits in front of the point that found no room
-    for (; m_next != m_end && IsDigit(*m_next); ++m_next) {
+    for (; m_next != m_end && common::IsDigit(*m_next); ++m_next) {
         if (digits < kEnoughDigits)
             digits = digits * 10 + static_cast<unsigned>(*m_next - '0');
         else
@@ -101,7 +102,7 @@ TTokenType CContentScanner::ReadNumber(COperand& token) {
         value *= dropped;
         if (m_next != m_end && *m_next == '.') {
             int decimals = 0;
-            for (++m_next; m_next != m_end && (IsDigit(*m_next) || *m_next == '-'); ++m_next) {
+            for (++m_next; m_next != m_end && (common::IsDigit(*m_next) || *m_next == '-'); ++m_next) {
                 if (*m_next == '-' || digits >= kEnoughDigits || decimals == 18) continue;
                 digits = digits * 10 + static_cast<unsigned>(*m_next - '0');
                 ++decimals;
@@ -118,7 +119,7 @@ TTokenType CContentScanner::ReadNumber(COperand& token) {
 void CContentScanner::ReadName(COperand& token) {
     const unsigned char* begin = m_next;
     bool hasEscapes = false;
-    for (; m_next != m_end && kByteClasses[*m_next] == ByteClass::Regular; ++m_next)
+    for (; m_next != m_end && common::kByteClasses[*m_next] == common::ByteClass::Regular; ++m_next)
         hasEscapes |= *m_next == '#';
     token.text = MakeText(begin, m_next);
     if (hasEscapes) token.text = Keep(ParseName(token.text));

@@ -3,9 +3,9 @@
 #include "base/streams/filter.h"
 #include "base/streams/window.h"
 #include "base/trace.h"
+#include "common/characters.h"
 #include "common/checked.h"
 #include "common/depthguard.h"
-#include "pdf/core/characters.h"
 #include "pdf/core/filterfactory.h"
 #include "pdf/core/imageinfo.h"
 #include "pdf/core/indirect.h"
@@ -105,7 +105,7 @@ CInlineImage CReader::Read() {
     if (!ReadDictionary()) return {};
     const Bytes& content = m_content->GetBuffer();
     m_begin = m_scanner.GetPos();
-    if (m_begin < content.size() && IsWhiteSpace(content[m_begin])) ++m_begin;
+    if (m_begin < content.size() && common::IsWhiteSpace(content[m_begin])) ++m_begin;
     static_cast<CIndirectObject&>(*m_image).SetLoaded(m_dictionary, {});
     ReadFilters();
 
@@ -315,7 +315,7 @@ Bytes CReader::GetContent(std::size_t end) const {
 bool CReader::IsEndAt(std::size_t position) const {
     const Bytes& content = m_content->GetBuffer();
     return position + 2 <= content.size() && content[position] == 'E' && content[position + 1] == 'I' &&
-           (position + 2 == content.size() || IsWhiteSpace(content[position + 2]));
+           (position + 2 == content.size() || common::IsWhiteSpace(content[position + 2]));
 }
 
 // Sample data may hold these two letters as well; only behind the real ones there is text.
@@ -323,7 +323,7 @@ bool CReader::IsTextBehind(std::size_t position) const {
     const Bytes& content = m_content->GetBuffer();
     const std::size_t end = std::min(position + 12, content.size());
     for (; position < end && content[position] != '('; ++position)
-        if ((content[position] < ' ' || content[position] > '~') && !IsWhiteSpace(content[position]))
+        if ((content[position] < ' ' || content[position] > '~') && !common::IsWhiteSpace(content[position]))
             return false;
     return true;
 }
@@ -332,10 +332,10 @@ bool CReader::IsTextBehind(std::size_t position) const {
 std::optional<std::size_t> CReader::FindEnd(std::size_t from, std::size_t to) const {
     const Bytes& content = m_content->GetBuffer();
     std::size_t at = from;
-    while (at < content.size() && IsWhiteSpace(content[at])) ++at;
+    while (at < content.size() && common::IsWhiteSpace(content[at])) ++at;
     if (IsEndAt(at)) return at;
     for (at = from + 1; at < std::min(to, content.size()); ++at)
-        if (IsWhiteSpace(content[at - 1]) && IsEndAt(at) && IsTextBehind(at + 2)) return at;
+        if (common::IsWhiteSpace(content[at - 1]) && IsEndAt(at) && IsTextBehind(at + 2)) return at;
     return std::nullopt;
 }
 

@@ -1,7 +1,7 @@
 #include "pdf/core/fileparser.h"
 
 #include "base/errorcodes.h"
-#include "pdf/core/characters.h"
+#include "common/characters.h"
 #include "pdf/core/file.h"
 #include "pdf/core/securityhandler.h"
 #include "pdf/core/streamobject.h"
@@ -82,12 +82,12 @@ bool CFileParser::ReadXRefSection(std::int64_t position, CXRefTable& table) {
     }
     if (m_isPDFA) {
         const int byte = input.PeekByte();
-        Expect(IsEndOfLine(byte), PDF_W_XREFEOL);
-        if (IsEndOfLine(byte)) input.ReadByte();
+        Expect(common::IsEndOfLine(byte), PDF_W_XREFEOL);
+        if (common::IsEndOfLine(byte)) input.ReadByte();
         if (byte == '\r' && input.PeekByte() == '\n') input.ReadByte();
-        Expect(!IsWhiteSpace(input.PeekByte()), PDF_W_XREFEOL);
+        Expect(!common::IsWhiteSpace(input.PeekByte()), PDF_W_XREFEOL);
     }
-    while (IsWhiteSpace(input.PeekByte())) input.ReadByte();
+    while (common::IsWhiteSpace(input.PeekByte())) input.ReadByte();
     if (input.PeekByte() < 0) {
         ReportCode(PDF_E_XREF);
         return false;
@@ -105,7 +105,7 @@ bool CFileParser::ReadXRefTableFast(std::int64_t section, CXRefTable& table) {
         ReportCode(PDF_W_CORRUPT);
         return false;
     };
-    while (IsDigit(input.PeekByte())) {
+    while (common::IsDigit(input.PeekByte())) {
         const auto first = ReadDigits(0);
         Expect(input.PeekByte() == ' ', PDF_W_XREFSPACE);
         input.ReadByte();
@@ -150,10 +150,10 @@ bool CFileParser::ReadRowFast(std::uint32_t number, std::int64_t section, CXRefT
 std::optional<std::int64_t> CFileParser::ReadDigits(int count) {
     constexpr std::int64_t most = std::int64_t{1} << 58;
     BSE::CBufferedInputStream& input = GetScanner().GetInput();
-    if (!IsDigit(input.PeekByte())) return {};
+    if (!common::IsDigit(input.PeekByte())) return {};
     std::int64_t value = 0;
-    for (int read = 0; count == 0 ? IsDigit(input.PeekByte()) : read < count; ++read) {
-        if (!IsDigit(input.PeekByte()) || value > most / 10) return {};
+    for (int read = 0; count == 0 ? common::IsDigit(input.PeekByte()) : read < count; ++read) {
+        if (!common::IsDigit(input.PeekByte()) || value > most / 10) return {};
         value = value * 10 + input.ReadByte() - '0';
     }
     return value;
@@ -164,10 +164,10 @@ bool CFileParser::SkipRowEnd(bool isHeader) {
     BSE::CBufferedInputStream& input = GetScanner().GetInput();
     int skipped = 0;
     bool hasEnd = false;
-    while (!hasEnd && IsWhiteSpace(input.PeekByte())) {
+    while (!hasEnd && common::IsWhiteSpace(input.PeekByte())) {
         const int byte = input.ReadByte();
         ++skipped;
-        hasEnd = IsEndOfLine(byte);
+        hasEnd = common::IsEndOfLine(byte);
         if (byte == '\r' && input.PeekByte() == '\n') {
             input.ReadByte();
             ++skipped;
@@ -263,21 +263,21 @@ CObjectPtr CFileParser::ReadIndirectObjectAt(std::int64_t position) {
 bool CFileParser::MoveBackToNumber() {
     CScanner& scanner = GetScanner();
     const std::int64_t position = scanner.GetPos();
-    if (!IsDigit(scanner.GetInput().PeekByte())) return true;
+    if (!common::IsDigit(scanner.GetInput().PeekByte())) return true;
     unsigned char before[9];
     const std::int64_t count = std::min<std::int64_t>(position, sizeof before);
     if (!scanner.SetPos(position - count)) return false;
     scanner.GetInput().ReadAll(before, static_cast<std::uint64_t>(count));
     std::int64_t digits = 0;
-    while (digits < count && IsDigit(before[count - 1 - digits])) ++digits;
+    while (digits < count && common::IsDigit(before[count - 1 - digits])) ++digits;
     return scanner.SetPos(position - digits);
 }
 
 // A damaged table can send every object to the same place: what lies there must not be read at length.
 bool CFileParser::IsNumberNear() {
     BSE::CBufferedInputStream& input = GetScanner().GetInput();
-    for (int i = 0; i < kMostWhiteSpace && IsWhiteSpace(input.PeekByte()); ++i) input.ReadByte();
-    return IsDigit(input.PeekByte()) || input.PeekByte() == '+';
+    for (int i = 0; i < kMostWhiteSpace && common::IsWhiteSpace(input.PeekByte()); ++i) input.ReadByte();
+    return common::IsDigit(input.PeekByte()) || input.PeekByte() == '+';
 }
 
 // A generation that differs from the table's is only reported: the object is there all the same. Strings are
@@ -294,7 +294,7 @@ bool CFileParser::ReadObjectHeader(std::int64_t position, bool isKnown, CObjectI
     if (isChecked && position > 0) {
         Seek(position - 1);
         const int before = scanner.GetInput().ReadByte();
-        const bool isRight = IsWhiteSpace(before) && IsDigit(scanner.GetInput().PeekByte());
+        const bool isRight = common::IsWhiteSpace(before) && common::IsDigit(scanner.GetInput().PeekByte());
         Expect(isRight, PDF_W_XREFOFF);
         Seek(isRight ? position - 1 : position);
     }
@@ -317,7 +317,7 @@ bool CFileParser::ReadObjectHeader(std::int64_t position, bool isKnown, CObjectI
     }
     if (isChecked) {
         Expect(scanner.GetWhiteSpace().isOneSpace, PDF_W_GENSPACEOBJ);
-        Expect(IsEndOfLine(scanner.GetInput().PeekByte()), PDF_W_OBJEOL);
+        Expect(common::IsEndOfLine(scanner.GetInput().PeekByte()), PDF_W_OBJEOL);
     }
     id = {static_cast<std::uint32_t>(number), static_cast<std::uint32_t>(generation)};
     return number >= 0;
@@ -343,7 +343,7 @@ void CFileParser::ReadValue(CIndirectObject& object, CObjectId id, bool isKnown)
         ReportCode(PDF_E_ENDOBJ);
     } else if (isChecked) {
         Expect(scanner.GetWhiteSpace().endsWithEndOfLine, PDF_W_EOLENDOBJ);
-        Expect(IsEndOfLine(scanner.GetInput().PeekByte()), PDF_W_ENDOBJEOL);
+        Expect(common::IsEndOfLine(scanner.GetInput().PeekByte()), PDF_W_ENDOBJEOL);
     }
     object.SetLoaded(std::move(value), std::move(stream));
 }
@@ -384,7 +384,7 @@ bool CFileParser::HasEndBehind(std::int64_t start, std::int64_t length) {
     BSE::CBufferedInputStream& input = GetScanner().GetInput();
     if (length < 0 || length > GetFile()->GetStream()->GetLength() - start || !input.SetPos(start + length))
         return false;
-    for (int i = 0; i < kMostWhiteSpace && IsWhiteSpace(input.PeekByte()); ++i) input.ReadByte();
+    for (int i = 0; i < kMostWhiteSpace && common::IsWhiteSpace(input.PeekByte()); ++i) input.ReadByte();
     for (const char character : std::string_view("endstream"))
         if (input.ReadByte() != character) return false;
     return true;

@@ -4,8 +4,8 @@
 #include "base/format.h"
 #include "base/numbertext.h"
 #include "base/streams/memory.h"
+#include "common/characters.h"
 #include "common/hexdigit.h"
-#include "pdf/core/characters.h"
 #include "pdf/core/file.h"
 #include "pdf/core/securityhandler.h"
 #include "pdf/core/streamobject.h"
@@ -275,7 +275,7 @@ void CGenerator::WriteName(std::string_view name) {
     m_output->WriteByte('/');
     for (const char character : name) {
         const auto byte = static_cast<unsigned char>(character);
-        if (IsPlainInName(byte)) {
+        if (common::IsPlainInName(byte)) {
             m_output->WriteByte(byte);
         } else {
             m_output->WriteByte('#');

@@ -1,7 +1,7 @@
 #include "pdf/core/recovery.h"
 
 #include "base/streams/memory.h"
-#include "pdf/core/characters.h"
+#include "common/characters.h"
 #include "pdf/core/scanner.h"
 
 #include <algorithm>
@@ -19,7 +19,7 @@ constexpr std::int64_t kLongestDictionary = 1 << 20;
 
 // Takes a number off the end of the text, and the white space behind it.
 std::optional<std::uint32_t> TakeNumber(std::string_view& text) {
-    const std::size_t end = text.find_last_not_of(kWhiteSpace) + 1;
+    const std::size_t end = text.find_last_not_of(common::kWhiteSpace) + 1;
     if (end == text.size()) return {};
     text = text.substr(0, end);
     const std::size_t begin = text.find_last_not_of("0123456789") + 1;
@@ -127,7 +127,7 @@ std::int64_t CRecoveryScan::SkipStream(std::int64_t keyword) {
     const std::int64_t before = std::min<std::int64_t>(length, 64);
     const std::string_view ending =
         m_window->View(keyword - before, before).substr(0, static_cast<std::size_t>(before));
-    if (const std::size_t last = ending.find_last_not_of(kWhiteSpace);
+    if (const std::size_t last = ending.find_last_not_of(common::kWhiteSpace);
         last == ending.npos || ending[last] != '>')
         return behind;
     constexpr std::size_t lineEnd = 16;

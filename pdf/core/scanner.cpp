@@ -1,7 +1,7 @@
 #include "pdf/core/scanner.h"
 
 #include "base/errorcodes.h"
-#include "pdf/core/characters.h"
+#include "common/characters.h"
 #include "pdf/core/keywords.h"
 #include "pdf/core/text.h"
 
@@ -25,8 +25,8 @@ constexpr std::size_t kLongestHeader = 64;
 std::size_t SkipGapBackward(std::string_view text, std::size_t end) {
     while (true) {
         bool isLineOver = false;
-        while (end > 0 && IsWhiteSpace(static_cast<unsigned char>(text[end - 1])))
-            isLineOver |= IsEndOfLine(text[--end]);
+        while (end > 0 && common::IsWhiteSpace(static_cast<unsigned char>(text[end - 1])))
+            isLineOver |= common::IsEndOfLine(text[--end]);
         if (!isLineOver) return end;
         const std::size_t line = text.substr(0, end).find_last_of("\r\n") + 1;
         const std::size_t comment = text.substr(0, end).find('%', line);
@@ -44,9 +44,9 @@ std::size_t FindObjectHeader(std::string_view text, std::size_t from) {
             const std::size_t end = SkipGapBackward(text, begin);
             if (end == begin) break;
             begin = end;
-            while (begin > 0 && IsRegular(static_cast<unsigned char>(text[begin - 1]))) --begin;
+            while (begin > 0 && common::IsRegular(static_cast<unsigned char>(text[begin - 1]))) --begin;
             // Whatever sticks to a number is no part of it.
-            while (begin < end && !IsDigit(static_cast<unsigned char>(text[begin]))) ++begin;
+            while (begin < end && !common::IsDigit(static_cast<unsigned char>(text[begin]))) ++begin;
             if (begin == end) break;
         }
         if (numbers == 2) return begin;
@@ -73,17 +73,17 @@ std::optional<bool> LooksLikeReference(std::basic_string_view<unsigned char> byt
         while (i < bytes.size() && matches(bytes[i])) ++i;
         return i < bytes.size();
     };
-    if (!skip(&IsWhiteSpace)) return std::nullopt;
-    if (!IsDigit(bytes[i])) {
+    if (!skip(&common::IsWhiteSpace)) return std::nullopt;
+    if (!common::IsDigit(bytes[i])) {
         if (std::strchr("+-.%", bytes[i])) return std::nullopt;
         return false;
     }
-    if (!skip(&IsDigit)) return std::nullopt;
-    if (!IsWhiteSpace(bytes[i])) return std::nullopt;
-    if (!skip(&IsWhiteSpace)) return std::nullopt;
+    if (!skip(&common::IsDigit)) return std::nullopt;
+    if (!common::IsWhiteSpace(bytes[i])) return std::nullopt;
+    if (!skip(&common::IsWhiteSpace)) return std::nullopt;
     if (bytes[i] == '%') return std::nullopt;
     if (bytes[i] != 'R') return false;
-    if (i + 1 == bytes.size() || IsRegular(bytes[i + 1])) return std::nullopt;
+    if (i + 1 == bytes.size() || common::IsRegular(bytes[i + 1])) return std::nullopt;
     return true;
 }
 
@@ -140,7 +140,7 @@ bool CScanner::GetToken() {
         ReadName();
         break;
     default:
-        if (IsDigit(byte) || byte == '+' || byte == '-' || byte == '.')
+        if (common::IsDigit(byte) || byte == '+' || byte == '-' || byte == '.')
             ReadNumber();
         else
             ReadKeyword();
@@ -152,29 +152,29 @@ bool CScanner::GetToken() {
 bool CScanner::SkipWhiteSpace() {
     if (!m_isPDFA) {
         int byte;
-        while (IsWhiteSpace(byte = m_input->PeekByte())) m_input->ReadByte();
+        while (common::IsWhiteSpace(byte = m_input->PeekByte())) m_input->ReadByte();
         return byte >= 0;
     }
     int first = 0;
     int byte;
-    for (int count = 1; IsWhiteSpace(byte = m_input->PeekByte()); ++count) {
+    for (int count = 1; common::IsWhiteSpace(byte = m_input->PeekByte()); ++count) {
         m_input->ReadByte();
         if (count == 1) {
             first = byte;
             m_whiteSpace.isOneSpace = byte == ' ';
-            m_whiteSpace.isOneEndOfLine = IsEndOfLine(byte);
+            m_whiteSpace.isOneEndOfLine = common::IsEndOfLine(byte);
         } else {
             m_whiteSpace.isOneSpace = false;
             m_whiteSpace.isOneEndOfLine = count == 2 && first == '\r' && byte == '\n';
         }
-        m_whiteSpace.endsWithEndOfLine = IsEndOfLine(byte);
+        m_whiteSpace.endsWithEndOfLine = common::IsEndOfLine(byte);
     }
     return byte >= 0;
 }
 
 void CScanner::SkipComment() {
     int byte;
-    for (std::size_t length = 0; (byte = m_input->ReadByte()) >= 0 && !IsEndOfLine(byte); ++length)
+    for (std::size_t length = 0; (byte = m_input->ReadByte()) >= 0 && !common::IsEndOfLine(byte); ++length)
         if (length == m_doubtedLength) return DoubtEarlier();
     if (byte == '\r' && m_input->PeekByte() == '\n') m_input->ReadByte();
 }
@@ -184,7 +184,7 @@ void CScanner::DoubtEarlier() {
 }
 
 void CScanner::SkipRegular() {
-    while (IsRegular(m_input->PeekByte())) m_input->ReadByte();
+    while (common::IsRegular(m_input->PeekByte())) m_input->ReadByte();
 }
 
 // Writers produce numbers like "+-5" and "1.2.3"; whatever sticks to a number is dropped.
@@ -197,8 +197,8 @@ void CScanner::ReadNumber() {
         m_input->ReadByte();
     }
     std::uint64_t integer = 0;
-    if (IsDigit(byte) || byte == '.') m_type = TTokenType::Integer;
-    for (; m_type == TTokenType::Integer && IsDigit(byte); byte = m_input->PeekByte()) {
+    if (common::IsDigit(byte) || byte == '.') m_type = TTokenType::Integer;
+    for (; m_type == TTokenType::Integer && common::IsDigit(byte); byte = m_input->PeekByte()) {
         const std::uint64_t value = integer * 10 + static_cast<unsigned>(byte - '0');
         if (value > kLargestInteger) {
             m_type = TTokenType::Real;
@@ -209,7 +209,7 @@ void CScanner::ReadNumber() {
         m_input->ReadByte();
     }
     if (m_type == TTokenType::Real) {
-        for (; IsDigit(byte); byte = m_input->PeekByte()) {
+        for (; common::IsDigit(byte); byte = m_input->PeekByte()) {
             m_real = m_real * 10 + (byte - '0');
             m_input->ReadByte();
         }
@@ -220,7 +220,7 @@ void CScanner::ReadNumber() {
             m_input->ReadByte();
             std::uint64_t digits = integer;
             int decimals = 0;
-            for (; IsDigit(byte = m_input->PeekByte()); m_input->ReadByte()) {
+            for (; common::IsDigit(byte = m_input->PeekByte()); m_input->ReadByte()) {
                 if (digits >= kEnoughDigits || decimals == 18) continue;
                 digits = digits * 10 + static_cast<unsigned>(byte - '0');
                 ++decimals;
@@ -319,7 +319,7 @@ void CScanner::ReadHexString() {
     int high = -1;
     int byte;
     while ((byte = m_input->ReadByte()) >= 0 && byte != '>') {
-        if (IsWhiteSpace(byte)) continue;
+        if (common::IsWhiteSpace(byte)) continue;
         const int digit = GetHexValue(byte);
         if (digit < 0) {
             m_type = TTokenType::Invalid;
@@ -351,7 +351,7 @@ void CScanner::ReadName() {
     m_text.clear();
     m_input->ReadByte();
     bool hasEscapes = false;
-    for (int byte; IsRegular(byte = m_input->PeekByte()); m_input->ReadByte()) {
+    for (int byte; common::IsRegular(byte = m_input->PeekByte()); m_input->ReadByte()) {
         hasEscapes |= byte == '#';
         m_text += static_cast<char>(byte);
     }
@@ -366,7 +366,7 @@ void CScanner::ReadKeyword() {
             SkipRegular();
             break;
         }
-    } while (IsRegular(m_input->PeekByte()));
+    } while (common::IsRegular(m_input->PeekByte()));
     m_type = matcher.GetType();
 }
 
@@ -423,17 +423,17 @@ bool CScanner::ReadLine(std::string& line, std::size_t longest) {
     line.clear();
     if (m_input->PeekByte() < 0) return false;
     int byte;
-    while ((byte = m_input->PeekByte()) >= 0 && !IsEndOfLine(byte)) {
+    while ((byte = m_input->PeekByte()) >= 0 && !common::IsEndOfLine(byte)) {
         if (line.size() < longest) line += static_cast<char>(byte);
         m_input->ReadByte();
     }
-    while (IsEndOfLine(m_input->PeekByte())) m_input->ReadByte();
+    while (common::IsEndOfLine(m_input->PeekByte())) m_input->ReadByte();
     return true;
 }
 
 // ISO 32000-1, 7.3.8.1, wants CR LF or LF; spaces before it and a lone CR occur all the same.
 std::int64_t CScanner::SkipStreamEOL() {
-    m_hasStreamEOL = m_isPDFA && IsEndOfLine(m_input->PeekByte());
+    m_hasStreamEOL = m_isPDFA && common::IsEndOfLine(m_input->PeekByte());
     while (m_input->PeekByte() == ' ') m_input->ReadByte();
     if (m_input->PeekByte() == '\r') {
         m_input->ReadByte();

@@ -70,13 +70,13 @@ CVersion::Number CSecurityHandler::GetRequiredVersion() const {
 }
 
 CString CSecurityHandler::DecryptString(const CString& string, CObjectId object) {
-    m_stringAlgorithm->InitDecrypt(GetKey(), object);
-    return CString(DecryptBytes(*m_stringAlgorithm, string.GetBytes()));
+    m_stringAlgorithm->InitDecrypt(GetKey(), object.number, object.generation);
+    return CString(BSE::DecryptBytes(*m_stringAlgorithm, string.GetBytes()));
 }
 
 CString CSecurityHandler::EncryptString(const CString& string, CObjectId object) {
-    m_stringAlgorithm->InitEncrypt(GetKey(), object);
-    return CString(EncryptBytes(*m_stringAlgorithm, string.GetBytes()));
+    m_stringAlgorithm->InitEncrypt(GetKey(), object.number, object.generation);
+    return CString(BSE::EncryptBytes(*m_stringAlgorithm, string.GetBytes()));
 }
 
 BSE::CByteStreamPtr CSecurityHandler::CreateDecryptFilter(BSE::CByteStreamPtr source, CObjectId object,
@@ -88,16 +88,16 @@ BSE::CByteStreamPtr CSecurityHandler::CreateDecryptFilter(BSE::CByteStreamPtr so
         (object == m_metadataObject || (kind == StreamKind::Metadata && StartsLikeXml(source))))
         return source;
     auto algorithm = m_streamAlgorithm->Clone();
-    algorithm->InitDecrypt(GetKey(), object);
-    return BSE::MakeObject<CDecryptFilter>(std::move(source), std::move(algorithm));
+    algorithm->InitDecrypt(GetKey(), object.number, object.generation);
+    return BSE::MakeObject<BSE::CDecryptFilter>(std::move(source), std::move(algorithm));
 }
 
 BSE::CByteStreamPtr CSecurityHandler::CreateEncryptFilter(BSE::CByteStreamPtr target, CObjectId object,
                                                           StreamKind kind) {
     if (!target.IsValid() || IsWrittenPlain(kind)) return target;
     auto algorithm = m_streamAlgorithm->Clone();
-    algorithm->InitEncrypt(GetKey(), object);
-    return BSE::MakeObject<CEncryptFilter>(std::move(target), std::move(algorithm));
+    algorithm->InitEncrypt(GetKey(), object.number, object.generation);
+    return BSE::MakeObject<BSE::CEncryptFilter>(std::move(target), std::move(algorithm));
 }
 
 std::int64_t CSecurityHandler::GetEncryptedLength(std::int64_t length, StreamKind kind) const {

@@ -1,8 +1,9 @@
 // Encryption of a file (ISO 32000-1, 7.6, and the 256-bit keys of PDF 2.0).
 #pragma once
 
+#include "base/cryptalgorithm.h"
 #include "base/errorcontext.h"
-#include "pdf/core/cryptalgorithm.h"
+#include "base/passwordprotection.h"
 #include "pdf/core/object.h"
 #include "pdf/core/version.h"
 
@@ -61,17 +62,17 @@ protected:
 
     // Whether version, key length and ciphers fit together.
     [[nodiscard]] virtual bool IsValid() const;
-    [[nodiscard]] CCryptAlgorithm::Key GetKey() const {
+    [[nodiscard]] BSE::CCryptAlgorithm::Key GetKey() const {
         return {m_key.data(), static_cast<std::size_t>(m_keyLength)};
     }
 
-    std::array<unsigned char, 32> m_key{};
+    BSE::FileKey m_key{};
     int m_keyLength = 0;
     bool m_hasKey = false;
     std::int32_t m_version = 0; // the entry V
     bool m_encryptsMetadata = true;
-    std::unique_ptr<CCryptAlgorithm> m_stringAlgorithm;
-    std::unique_ptr<CCryptAlgorithm> m_streamAlgorithm;
+    std::unique_ptr<BSE::CCryptAlgorithm> m_stringAlgorithm;
+    std::unique_ptr<BSE::CCryptAlgorithm> m_streamAlgorithm;
 
 private:
     [[nodiscard]] bool IsWrittenPlain(StreamKind kind) const;

@@ -1,6 +1,7 @@
 // Protection by passwords: the security handler Standard, revisions 2 to 6.
 #pragma once
 
+#include "base/passwordprotection.h"
 #include "pdf/core/securityhandler.h"
 
 #include <string>
@@ -25,42 +26,12 @@ public:
     [[nodiscard]] CObjectPtr GetEncryptDictionary(CFile& file) override;
     [[nodiscard]] std::string_view GetUserPassword() const override { return m_userPassword; }
     [[nodiscard]] std::string_view GetOwnerPassword() const override { return m_ownerPassword; }
-    [[nodiscard]] std::int32_t GetPermissions() const override { return m_permissions; }
+    [[nodiscard]] std::int32_t GetPermissions() const override { return m_protection.permissions; }
 
     [[nodiscard]] bool IsValid() const override;
 
 private:
-    using Digest = std::array<unsigned char, 32>;
-
-    // Revisions 2 to 4.
-    [[nodiscard]] CCryptAlgorithm::Key GetSecret() const {
-        return GetKey().first(static_cast<std::size_t>(m_secretLength));
-    }
-    void ComputeKey(std::string_view password);
-    void ComputeOwnerKey(std::string_view password, unsigned char* key) const;
-    [[nodiscard]] std::string ComputeOwnerValue() const;
-    [[nodiscard]] std::string ComputeUserValue() const;
-    bool TryUserPassword(std::string_view password);
-    bool TryOwnerPassword(std::string_view password);
-
-    // Revisions 5 and 6. `userValue` is the entry U for owner passwords, else empty.
-    [[nodiscard]] Digest Hash(std::string_view password, std::string_view salt,
-                              std::string_view userValue) const;
-    bool TryPassword(std::string_view password, const CString& value, const CString& encryptedKey,
-                     std::string_view userValue);
-    void ProtectKey(std::string_view password, std::string_view userValue, CString& value,
-                    CString& encryptedKey) const;
-    [[nodiscard]] std::string ComputePermissionsValue() const;
-
-    std::int32_t m_revision = 0;
-    std::int32_t m_permissions = 0;
-    int m_secretLength = 0; // how much of the key comes from the password
-    CString m_fileId;
-    CString m_ownerValue; // the entries O, U, OE, UE and Perms
-    CString m_userValue;
-    CString m_ownerKey;
-    CString m_userKey;
-    CString m_permissionsValue;
+    BSE::PasswordProtection m_protection;
     std::string m_userPassword;
     std::string m_ownerPassword;
 };

@@ -1,8 +1,8 @@
 #include "pdf/content/postscript/scanner.h"
 
+#include "common/characters.h"
 #include "common/checked.h"
 #include "pdf/content/postscript/operatornames.h"
-#include "pdf/core/characters.h"
 #include "pdf/core/text.h"
 
 #include <charconv>
@@ -12,9 +12,9 @@ namespace PS {
 namespace {
 
 // PostScript tells the same kinds of bytes apart.
-using PDF::IsDigit;
-using PDF::IsRegular;
-using PDF::IsWhiteSpace;
+using common::IsDigit;
+using common::IsRegular;
+using common::IsWhiteSpace;
 
 constexpr bool IsOctalDigit(int byte) {
     return byte >= '0' && byte <= '7';

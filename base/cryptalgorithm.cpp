@@ -1,4 +1,4 @@
-#include "pdf/core/cryptalgorithm.h"
+#include "base/cryptalgorithm.h"
 
 #include "base/hash.h"
 #include "base/library.h"
@@ -9,25 +9,25 @@
 #include <cstring>
 #include <utility>
 
-namespace PDF {
+namespace BSE {
 namespace {
 
 constexpr std::size_t kReadSize = 65536;
 
 // ISO 32000-1, 7.6.2, algorithm 1. The salt tells AES keys from RC4 keys.
-std::size_t HashObjectKey(CCryptAlgorithm::Key fileKey, CObjectId object, std::string_view salt,
-                          unsigned char* key) {
+std::size_t HashObjectKey(CCryptAlgorithm::Key fileKey, std::uint32_t objectNumber, std::uint32_t generation,
+                          std::string_view salt, unsigned char* key) {
     const unsigned char id[] = {
-        static_cast<unsigned char>(object.number),          static_cast<unsigned char>(object.number >> 8),
-        static_cast<unsigned char>(object.number >> 16),    static_cast<unsigned char>(object.generation),
-        static_cast<unsigned char>(object.generation >> 8),
+        static_cast<unsigned char>(objectNumber),       static_cast<unsigned char>(objectNumber >> 8),
+        static_cast<unsigned char>(objectNumber >> 16), static_cast<unsigned char>(generation),
+        static_cast<unsigned char>(generation >> 8),
     };
-    BSE::CHashMD5 hash;
+    CHashMD5 hash;
     hash.Update(fileKey.data(), fileKey.size());
     hash.Update(id, sizeof id);
     hash.Update(salt.data(), salt.size());
     hash.Final(key);
-    return std::min(fileKey.size() + 5, BSE::CHashMD5::kLength);
+    return std::min(fileKey.size() + 5, CHashMD5::kLength);
 }
 
 // Every byte of the padding tells its length.
@@ -48,15 +48,15 @@ std::unique_ptr<CCryptAlgorithm> CCryptAlgorithm::CreateByName(std::string_view 
     return nullptr;
 }
 
-void CCryptAlgorithm::InitEncrypt(Key fileKey, CObjectId object) {
+void CCryptAlgorithm::InitEncrypt(Key fileKey, std::uint32_t objectNumber, std::uint32_t generation) {
     ObjectKey key;
-    SetEncryptKey({key.data(), DeriveKey(fileKey, object, key)});
+    SetEncryptKey({key.data(), DeriveKey(fileKey, objectNumber, generation, key)});
     common::Wipe(key.data(), key.size());
 }
 
-void CCryptAlgorithm::InitDecrypt(Key fileKey, CObjectId object) {
+void CCryptAlgorithm::InitDecrypt(Key fileKey, std::uint32_t objectNumber, std::uint32_t generation) {
     ObjectKey key;
-    SetDecryptKey({key.data(), DeriveKey(fileKey, object, key)});
+    SetDecryptKey({key.data(), DeriveKey(fileKey, objectNumber, generation, key)});
     common::Wipe(key.data(), key.size());
 }
 
@@ -69,8 +69,9 @@ std::unique_ptr<CCryptAlgorithm> CRC4CryptAlgorithm::Clone() const {
     return std::make_unique<CRC4CryptAlgorithm>();
 }
 
-std::size_t CRC4CryptAlgorithm::DeriveKey(Key fileKey, CObjectId object, ObjectKey& key) const {
-    return HashObjectKey(fileKey, object, {}, key.data());
+std::size_t CRC4CryptAlgorithm::DeriveKey(Key fileKey, std::uint32_t objectNumber, std::uint32_t generation,
+                                          ObjectKey& key) const {
+    return HashObjectKey(fileKey, objectNumber, generation, {}, key.data());
 }
 
 void CRC4CryptAlgorithm::SetEncryptKey(Key key) {
@@ -117,8 +118,9 @@ std::int64_t CAESCryptAlgorithm::GetEncryptedLength(std::int64_t length) const {
     return (length / kAESBlockSize + 2) * kAESBlockSize;
 }
 
-std::size_t CAESCryptAlgorithm::DeriveKey(Key fileKey, CObjectId object, ObjectKey& key) const {
-    return HashObjectKey(fileKey, object, "sAlT", key.data());
+std::size_t CAESCryptAlgorithm::DeriveKey(Key fileKey, std::uint32_t objectNumber, std::uint32_t generation,
+                                          ObjectKey& key) const {
+    return HashObjectKey(fileKey, objectNumber, generation, "sAlT", key.data());
 }
 
 void CAESCryptAlgorithm::SetEncryptKey(Key key) {
@@ -157,7 +159,7 @@ std::unique_ptr<CCryptAlgorithm> CAESV3CryptAlgorithm::Clone() const {
     return std::make_unique<CAESV3CryptAlgorithm>();
 }
 
-std::size_t CAESV3CryptAlgorithm::DeriveKey(Key fileKey, CObjectId, ObjectKey& key) const {
+std::size_t CAESV3CryptAlgorithm::DeriveKey(Key fileKey, std::uint32_t, std::uint32_t, ObjectKey& key) const {
     std::ranges::copy(fileKey, key.begin());
     return fileKey.size();
 }
@@ -168,7 +170,7 @@ std::string EncryptBytes(CCryptAlgorithm& algorithm, std::string_view plain) {
         '\0');
     auto* to = reinterpret_cast<unsigned char*>(stored.data());
     if (const std::size_t block = algorithm.GetBlockSize()) {
-        BSE::CLibrary::GetRandomBytes(to, block);
+        CLibrary::GetRandomBytes(to, block);
         algorithm.SetIV(to);
         to += block;
         const std::size_t whole = plain.size() / block * block;
@@ -195,12 +197,12 @@ std::string DecryptBytes(CCryptAlgorithm& algorithm, std::string_view stored) {
     if (block == 0) return plain;
     const std::size_t padding = to[plain.size() - 1];
     if (padding > block)
-        BSE::Trace(BSE::TraceSeverity::Error, "PDF Security Handler", "Error in AES decrypt of string");
+        Trace(TraceSeverity::Error, "PDF Security Handler", "Error in AES decrypt of string");
     plain.resize(plain.size() - std::min(padding, block));
     return plain;
 }
 
-CDecryptFilter::CDecryptFilter(BSE::CByteStreamPtr source, std::unique_ptr<CCryptAlgorithm> algorithm)
+CDecryptFilter::CDecryptFilter(CByteStreamPtr source, std::unique_ptr<CCryptAlgorithm> algorithm)
     : CDecodeFilter(std::move(source), nullptr), m_algorithm(std::move(algorithm)) {}
 
 std::int64_t CDecryptFilter::GetLength() {
@@ -265,7 +267,7 @@ bool CDecryptFilter::FillBuffer() {
     return m_end > 0;
 }
 
-CEncryptFilter::CEncryptFilter(BSE::CByteStreamPtr target, std::unique_ptr<CCryptAlgorithm> algorithm)
+CEncryptFilter::CEncryptFilter(CByteStreamPtr target, std::unique_ptr<CCryptAlgorithm> algorithm)
     : CEncodeFilter(std::move(target), nullptr), m_algorithm(std::move(algorithm)) {}
 
 std::uint64_t CEncryptFilter::Encode(const unsigned char* from, std::uint64_t count) {
@@ -295,7 +297,7 @@ bool CEncryptFilter::Start() {
     m_hasStarted = true;
     const std::size_t block = m_algorithm->GetBlockSize();
     if (block == 0) return true;
-    BSE::CLibrary::GetRandomBytes(m_buffer.data(), block);
+    CLibrary::GetRandomBytes(m_buffer.data(), block);
     m_algorithm->SetIV(m_buffer.data());
     return m_inner->WriteAll(m_buffer.data(), block);
 }
@@ -306,4 +308,4 @@ bool CEncryptFilter::EncryptBuffer(std::size_t count) {
     return m_inner->WriteAll(m_buffer.data(), count);
 }
 
-} // namespace PDF
+} // namespace BSE

@@ -1,9 +1,8 @@
 // The ciphers of encrypted PDF files, and the stream filters that apply them.
 #pragma once
 
+#include "base/aes.h"
 #include "base/streams/filter.h"
-#include "pdf/core/aes.h"
-#include "pdf/core/object.h"
 
 #include <array>
 #include <cstdint>
@@ -11,7 +10,7 @@
 #include <span>
 #include <string_view>
 
-namespace PDF {
+namespace BSE {
 
 // A cipher and its key. Give it a key first, a block cipher also an initialisation vector; then data follow
 // in pieces of whole blocks, in place if wanted, and the last piece ends in padding. Keys are wiped with it.
@@ -34,8 +33,8 @@ public:
     virtual void SetEncryptKey(Key key) = 0;
     virtual void SetDecryptKey(Key key) = 0;
     // Take the key of an object's strings and stream (ISO 32000-1, 7.6.2).
-    void InitEncrypt(Key fileKey, CObjectId object);
-    void InitDecrypt(Key fileKey, CObjectId object);
+    void InitEncrypt(Key fileKey, std::uint32_t objectNumber, std::uint32_t generation);
+    void InitDecrypt(Key fileKey, std::uint32_t objectNumber, std::uint32_t generation);
     // Back to the state right after the key was set.
     virtual void Reset() = 0;
 
@@ -50,7 +49,8 @@ protected:
 
     // Writes the object's key and returns its length.
     using ObjectKey = std::array<unsigned char, 32>;
-    virtual std::size_t DeriveKey(Key fileKey, CObjectId object, ObjectKey& key) const = 0;
+    virtual std::size_t DeriveKey(Key fileKey, std::uint32_t objectNumber, std::uint32_t generation,
+                                  ObjectKey& key) const = 0;
 };
 
 class CRC4CryptAlgorithm final : public CCryptAlgorithm {
@@ -69,7 +69,8 @@ public:
     }
 
 protected:
-    std::size_t DeriveKey(Key fileKey, CObjectId object, ObjectKey& key) const override;
+    std::size_t DeriveKey(Key fileKey, std::uint32_t objectNumber, std::uint32_t generation,
+                          ObjectKey& key) const override;
 
 private:
     struct State {
@@ -97,7 +98,8 @@ public:
     void Decrypt(const unsigned char* from, unsigned char* to, std::size_t count) override;
 
 protected:
-    std::size_t DeriveKey(Key fileKey, CObjectId object, ObjectKey& key) const override;
+    std::size_t DeriveKey(Key fileKey, std::uint32_t objectNumber, std::uint32_t generation,
+                          ObjectKey& key) const override;
 
 private:
     AESRoundKeys m_roundKeys{};
@@ -112,7 +114,8 @@ public:
     [[nodiscard]] std::unique_ptr<CCryptAlgorithm> Clone() const override;
 
 protected:
-    std::size_t DeriveKey(Key fileKey, CObjectId object, ObjectKey& key) const override;
+    std::size_t DeriveKey(Key fileKey, std::uint32_t objectNumber, std::uint32_t generation,
+                          ObjectKey& key) const override;
 };
 
 // Whole strings, with the algorithm keyed for their object.
@@ -120,9 +123,9 @@ protected:
 [[nodiscard]] std::string DecryptBytes(CCryptAlgorithm& algorithm, std::string_view stored);
 
 // Reads a stream's stored bytes, hands out the plain ones. Takes an algorithm that has its key.
-class CDecryptFilter final : public BSE::CDecodeFilter {
+class CDecryptFilter final : public CDecodeFilter {
 public:
-    CDecryptFilter(BSE::CByteStreamPtr source, std::unique_ptr<CCryptAlgorithm> algorithm);
+    CDecryptFilter(CByteStreamPtr source, std::unique_ptr<CCryptAlgorithm> algorithm);
 
     // Known for stream ciphers only: padding shows at the end.
     [[nodiscard]] std::int64_t GetLength() override;
@@ -130,7 +133,7 @@ public:
     std::uint64_t Read(unsigned char* to, std::uint64_t count) override;
 
     // The stored bytes.
-    [[nodiscard]] const BSE::CByteStreamPtr& GetSource() const { return m_inner; }
+    [[nodiscard]] const CByteStreamPtr& GetSource() const { return m_inner; }
 
 private:
     bool FillBuffer();
@@ -144,9 +147,9 @@ private:
 };
 
 // Takes plain bytes in pieces of any size, writes the stored form. Takes an algorithm that has its key.
-class CEncryptFilter final : public BSE::CEncodeFilter {
+class CEncryptFilter final : public CEncodeFilter {
 public:
-    CEncryptFilter(BSE::CByteStreamPtr target, std::unique_ptr<CCryptAlgorithm> algorithm);
+    CEncryptFilter(CByteStreamPtr target, std::unique_ptr<CCryptAlgorithm> algorithm);
     ~CEncryptFilter() override { Close(); }
 
 protected:
@@ -158,9 +161,9 @@ private:
     bool EncryptBuffer(std::size_t count);
 
     std::unique_ptr<CCryptAlgorithm> m_algorithm;
-    std::array<unsigned char, BSE::kBufferSize> m_buffer;
+    std::array<unsigned char, kBufferSize> m_buffer;
     std::size_t m_filled = 0;
     bool m_hasStarted = false;
 };
 
-} // namespace PDF
+} // namespace BSE

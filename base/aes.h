@@ -4,7 +4,7 @@
 #include <array>
 #include <cstdint>
 
-namespace PDF {
+namespace BSE {
 
 inline constexpr int kAESBlockSize = 16;
 
@@ -19,4 +19,4 @@ int AESSetDecryptKey(AESRoundKeys& roundKeys, const unsigned char* key, int bits
 void AESEncryptBlock(const AESRoundKeys& roundKeys, int rounds, const unsigned char* from, unsigned char* to);
 void AESDecryptBlock(const AESRoundKeys& roundKeys, int rounds, const unsigned char* from, unsigned char* to);
 
-} // namespace PDF
+} // namespace BSE

@@ -1,11 +1,11 @@
-#include "pdf/core/aes.h"
+#include "base/aes.h"
 
 #include "common/byteorder.h"
 
 #include <bit>
 #include <utility>
 
-namespace PDF {
+namespace BSE {
 namespace {
 
 using Bytes = std::array<std::uint8_t, 256>;
@@ -150,4 +150,4 @@ void AESDecryptBlock(const AESRoundKeys& roundKeys, int rounds, const unsigned c
     TransformBlock<3>(kTables.decrypt, kTables.inverseBox, roundKeys, rounds, from, to);
 }
 
-} // namespace PDF
+} // namespace BSE

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string_view>
 
-namespace PDF {
+namespace common {
 
 enum class ByteClass : std::uint8_t { Regular, WhiteSpace, Delimiter };
 
@@ -36,4 +36,4 @@ constexpr bool IsEndOfLine(int byte) {
     return byte == '\n' || byte == '\r';
 }
 
-} // namespace PDF
+} // namespace common

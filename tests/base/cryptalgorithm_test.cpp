@@ -1,7 +1,6 @@
-#include "pdf/core/cryptalgorithm.h"
+#include "base/cryptalgorithm.h"
 
 #include "base/streams/memory.h"
-#include "tests/pdf/core/memoryfile.h"
 
 #include <gtest/gtest.h>
 #include <openssl/evp.h>
@@ -9,7 +8,7 @@
 #include <algorithm>
 #include <random>
 
-using namespace PDF;
+using namespace BSE;
 
 namespace {
 
@@ -38,15 +37,22 @@ Bytes EncryptElsewhere(const EVP_CIPHER* cipher, const Bytes& key, const Bytes& 
     return result;
 }
 
-constexpr CObjectId kObject{0x123456, 7};
+constexpr std::uint32_t kObject = 0x123456;
+
+std::string ReadText(const CByteStreamPtr& stream) {
+    Bytes bytes;
+    stream->Rewind();
+    stream->ReadToEnd(bytes);
+    return std::string(bytes.begin(), bytes.end());
+}
 
 std::unique_ptr<CCryptAlgorithm> MakeKeyed(std::string_view name, bool encrypts) {
     auto algorithm = CCryptAlgorithm::CreateByName(name);
     const Bytes key(name == "AESV3" ? 32 : 16, 0x5A);
     if (encrypts)
-        algorithm->InitEncrypt(key, kObject);
+        algorithm->InitEncrypt(key, kObject, 7);
     else
-        algorithm->InitDecrypt(key, kObject);
+        algorithm->InitDecrypt(key, kObject, 7);
     return algorithm;
 }
 
@@ -101,16 +107,16 @@ TEST(CryptFilters, TakeAndGivePiecesOfAnySize) {
     for (const char* name : {"V2", "AESV2", "AESV3"}) {
         for (const std::size_t length : {0, 5, 16, 48, 8191, 65520, 65536, 65537, 200000}) {
             const std::string plain = MakeText(length);
-            const auto stored = BSE::MakeObject<BSE::CMemoryStream>();
+            const auto stored = MakeObject<CMemoryStream>();
             {
-                const auto filter = BSE::MakeObject<CEncryptFilter>(stored, MakeKeyed(name, true));
+                const auto filter = MakeObject<CEncryptFilter>(stored, MakeKeyed(name, true));
                 for (std::size_t at = 0, step = 1; at < length; at += step, step = step * 3 % 10007)
                     filter->Write(reinterpret_cast<const unsigned char*>(plain.data()) + at,
                                   step = std::min(step, length - at));
             }
             EXPECT_EQ(stored->GetLength(),
                       MakeKeyed(name, true)->GetEncryptedLength(static_cast<std::int64_t>(length)));
-            const auto reader = BSE::MakeObject<CDecryptFilter>(stored, MakeKeyed(name, false));
+            const auto reader = MakeObject<CDecryptFilter>(stored, MakeKeyed(name, false));
             EXPECT_EQ(ReadText(reader), plain) << name << ' ' << length;
             std::string again;
             reader->Rewind();
@@ -126,7 +132,9 @@ TEST(CryptFilters, EndWithDataCutShort) {
     std::string stored = EncryptBytes(*MakeKeyed("AESV2", true), std::string(100, 'x'));
     const auto read = [&](std::size_t length) {
         return ReadText(
-            BSE::MakeObject<CDecryptFilter>(MakeMemory(stored.substr(0, length)), MakeKeyed("AESV2", false)));
+            MakeObject<CDecryptFilter>(MakeObject<CMemoryStream>(std::span(
+                                           reinterpret_cast<const unsigned char*>(stored.data()), length)),
+                                       MakeKeyed("AESV2", false)));
     };
     EXPECT_EQ(read(8), "");
     EXPECT_EQ(read(16), "");
