@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Writes pdf/content/codepagetable.inc: the Windows code page that each character of text is shown in.
+"""Writes fonts/formats/codepagetable.inc: the Windows code page that each character of text is shown in.
 
 The mappings are those of Python's codecs. With --check it writes nothing and fails when the table is out of
 date.
@@ -7,7 +7,7 @@ date.
 import pathlib
 import sys
 
-PATH = pathlib.Path(__file__).resolve().parent.parent / "pdf/content/codepagetable.inc"
+PATH = pathlib.Path(__file__).resolve().parent.parent / "fonts/formats/codepagetable.inc"
 # In the order in which they are tried. Their letters index the list in codepage.cpp.
 CODE_PAGES = [1252, 1250, 1251, 1253, 1254, 1255, 1256, 1257, 874, "symbol", 932, 936, 949, 950]
 # What fonts with Adobe's symbol set hold beyond the code pages before it (ISO 32000-1, D.5).

@@ -1,7 +1,7 @@
 #include "pdf/content/contentgeneratorex.h"
 
 #include "base/trace.h"
-#include "pdf/content/codepage.h"
+#include "fonts/formats/codepage.h"
 
 #include <algorithm>
 #include <cmath>

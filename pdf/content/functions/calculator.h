@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/streams/stream.h"
-#include "pdf/content/postscript/scanner.h"
+#include "pdf/postscript/scanner.h"
 
 #include <array>
 #include <cstdint>

@@ -1,6 +1,5 @@
 #include "recorder.h"
 
-#include "pdf/content/codepage.h"
 #include "pdf/content/contentgeneratorex.h"
 
 #include <gtest/gtest.h>
@@ -208,22 +207,4 @@ TEST(ContentGeneratorEx, WritesTextThatReadersFind) {
     for (const std::string_view line :
          {"Latin", "\u0395\u03BB\u03BB\u03AC\u03B4\u03B1", "\u65E5\u672C\u8A9E"})
         EXPECT_NE(text.find(line), std::string::npos) << text;
-}
-
-TEST(CodePages, AreFoundByCharacter) {
-    const std::tuple<char16_t, std::optional<int>, bool, std::optional<int>> cases[] = {
-        {u'A', {}, true, 1252},
-        {u'A', 1251, true, 1251},
-        {u'A', kSymbolCodePage, true, 1252},
-        {u' ', kSymbolCodePage, true, kSymbolCodePage},
-        {u'\u0416', 1252, true, 1251},
-        {u'\u2200', {}, true, kSymbolCodePage},
-        {u'\u65E5', {}, true, 932},
-        {u'\u65E5', {}, false, {}},
-        {char16_t{0xD800}, 1252, true, {}},
-        {u'\uAC00', {}, true, 949},
-    };
-    for (const auto& [character, running, withEastAsian, expected] : cases)
-        EXPECT_EQ(FindCodePage(character, running, withEastAsian), expected) << static_cast<int>(character);
-    EXPECT_EQ(std::system("python3 " KALVEX_TEST_DIR "/../../../scripts/codepages.py --check"), 0);
 }

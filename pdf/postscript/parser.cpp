@@ -1,4 +1,4 @@
-#include "pdf/content/postscript/parser.h"
+#include "pdf/postscript/parser.h"
 
 #include "base/trace.h"
 #include "common/depthguard.h"

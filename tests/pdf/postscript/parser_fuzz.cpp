@@ -1,5 +1,5 @@
 #include "base/streams/memory.h"
-#include "pdf/content/postscript/parser.h"
+#include "pdf/postscript/parser.h"
 
 #include <array>
 #include <cstdint>

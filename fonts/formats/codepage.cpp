@@ -1,4 +1,4 @@
-#include "pdf/content/codepage.h"
+#include "fonts/formats/codepage.h"
 
 #include <iterator>
 #include <string_view>
@@ -12,7 +12,7 @@ constexpr int kCodePages[] = {1252, 1250, 1251, 1253, 1254, 1255, 1256, 1257, 87
 constexpr int kFirstEastAsian = 10;
 
 constexpr std::string_view kBlocks[256] = {
-#include "pdf/content/codepagetable.inc"
+#include "fonts/formats/codepagetable.inc"
 };
 
 } // namespace

@@ -1,4 +1,4 @@
-#include "pdf/content/postscript/operatornames.h"
+#include "pdf/postscript/operatornames.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 // Runs the part of PostScript that builds a font dictionary.
 #pragma once
 
-#include "pdf/content/postscript/scanner.h"
 #include "pdf/core/object.h"
+#include "pdf/postscript/scanner.h"
 
 #include <span>
 #include <string_view>

@@ -1,9 +1,9 @@
-#include "pdf/content/postscript/scanner.h"
+#include "pdf/postscript/scanner.h"
 
 #include "common/characters.h"
 #include "common/checked.h"
-#include "pdf/content/postscript/operatornames.h"
 #include "pdf/core/text.h"
+#include "pdf/postscript/operatornames.h"
 
 #include <charconv>
 #include <limits>
