@@ -1,0 +1,52 @@
+#include "fonts/formats/cff.h"
+
+#include "fonts/formats/type2parser.h"
+
+#include <algorithm>
+
+namespace CFF {
+
+std::size_t CCFF::FindGlyph(std::string_view glyphName) const {
+    const auto glyph = std::ranges::find(glyphs, glyphName, &CGlyph::name);
+    return glyph == glyphs.end() ? 0 : static_cast<std::size_t>(glyph - glyphs.begin());
+}
+
+bool CCFF::MakeCIDKeyed() {
+    if (IsCIDKeyed()) return true;
+    class CSink final : public PS::CGlyphSink {
+    public:
+        void Compose(int, int, BSE::CPoint) override { isComposed = true; }
+        bool isComposed = false;
+    } sink;
+    CType2Parser parser(*this);
+    for (std::size_t i = 0; i < glyphs.size(); ++i)
+        if (!parser.ParseGlyph(i, sink) || sink.isComposed) return false;
+
+    for (std::size_t i = 0; i < glyphs.size(); ++i) {
+        glyphs[i].cid = static_cast<std::uint16_t>(i);
+        glyphs[i].name.clear();
+    }
+    encoding = {};
+    fontDicts = {top};
+    fontDicts[0].fontName = name;
+    // The matrices of both dictionaries would be multiplied.
+    top.hasFontMatrix = false;
+    top.fontMatrix = CDictionary().fontMatrix;
+    top.subrs.clear();
+    top.registry = "Adobe";
+    top.ordering = "Identity";
+    top.cidCount = static_cast<std::int32_t>(glyphs.size());
+    return true;
+}
+
+CData CCFF::Keep(std::vector<std::uint8_t> bytes) {
+    m_storage.push_back(std::make_shared<const std::vector<std::uint8_t>>(std::move(bytes)));
+    return *m_storage.back();
+}
+
+void CCFF::ShareStorage(const CCFF& other) {
+    for (const auto& bytes : other.m_storage)
+        if (std::ranges::find(m_storage, bytes) == m_storage.end()) m_storage.push_back(bytes);
+}
+
+} // namespace CFF

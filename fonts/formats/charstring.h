@@ -1,0 +1,33 @@
+// The numbers that both languages of glyph programs write alike (Adobe Technical Note 5177; Type 1 Font
+// Format, chapter 6).
+#pragma once
+
+#include "fonts/formats/bytereader.h"
+
+#include <vector>
+
+namespace PS {
+
+// The number that begins with `byte`, which is 28 or from 32 to 254, or 255 for a fixed-point number.
+[[nodiscard]] inline double ReadNumber(int byte, CByteReader& in) {
+    if (byte == 28) return static_cast<std::int16_t>(in.ReadUInt16());
+    if (byte <= 246) return byte - 139;
+    if (byte <= 250) return (byte - 247) * 256 + in.ReadByte() + 108;
+    if (byte <= 254) return (251 - byte) * 256 - in.ReadByte() - 108;
+    return static_cast<std::int32_t>(in.ReadUInt32()) / 65536.0;
+}
+
+// The one or two bytes of a number from -1131 to 1131; false for any other.
+[[nodiscard]] inline bool AppendShortNumber(std::vector<std::uint8_t>& to, std::int32_t value) {
+    if (value >= -107 && value <= 107) {
+        to.push_back(static_cast<std::uint8_t>(value + 139));
+        return true;
+    }
+    if (value < -1131 || value > 1131) return false;
+    const int rest = (value < 0 ? -value : value) - 108;
+    to.push_back(static_cast<std::uint8_t>((value < 0 ? 251 : 247) + rest / 256));
+    to.push_back(static_cast<std::uint8_t>(rest));
+    return true;
+}
+
+} // namespace PS
