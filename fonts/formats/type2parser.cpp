@@ -12,10 +12,6 @@ namespace CFF {
 
 namespace {
 
-constexpr int kDeepestCall = 16; // the format allows 10
-constexpr std::uint32_t kMostGlyphSteps = 1'000'000;
-constexpr std::uint64_t kMostSteps = 100'000'000;
-
 enum : int {
     kHStem = 1,
     kVStem = 3,
@@ -82,12 +78,10 @@ bool CType2Parser::ParseGlyph(std::size_t glyph, PS::CGlyphSink& sink) {
     m_state = TState::Running;
     m_count = 0;
     m_transient.fill(0);
-    m_point = {};
+    m_pen.Start(sink);
     m_stems = 0;
     m_hasWidth = false;
-    m_hasMoved = false;
-    m_isPathOpen = false;
-    m_glyphSteps = 0;
+    m_limit.StartGlyph();
     Execute(m_font.glyphs[glyph].charstring);
     // Some fonts leave out the last operator.
     if (m_state == TState::Running) EndChar();
@@ -107,7 +101,7 @@ double CType2Parser::ParseWidth(std::size_t glyph) {
 }
 
 void CType2Parser::Execute(CData program) {
-    const common::DepthGuard level(m_depth, kDeepestCall);
+    const common::DepthGuard level(m_depth, PS::kDeepestCall);
     if (!level.Ok()) return Fail();
     PS::CByteReader in(program);
     while (m_state == TState::Running && in.GetRest() > 0) {
@@ -118,7 +112,7 @@ void CType2Parser::Execute(CData program) {
         } else if (byte == kReturn) {
             return;
         } else {
-            if (++m_glyphSteps > kMostGlyphSteps || ++m_allSteps > kMostSteps) return Fail();
+            if (!m_limit.Take()) return Fail();
             ExecuteOperator(byte, in);
         }
         if (!in.IsOk()) return Fail();
@@ -126,6 +120,8 @@ void CType2Parser::Execute(CData program) {
 }
 
 void CType2Parser::ExecuteOperator(int op, PS::CByteReader& in) {
+    const bool isDrawing = (op >= kRLineTo && op <= kRRCurveTo) || (op >= kRCurveLine && op != kCallGSubr);
+    if (isDrawing) TakeWidth(false);
     switch (op) {
     case kCallSubr:
         return Call(m_dictionary->subrs);
@@ -149,15 +145,15 @@ void CType2Parser::ExecuteOperator(int op, PS::CByteReader& in) {
         break;
     case kRMoveTo:
         TakeWidth(m_count > 2);
-        if (m_count >= 2) Move(m_stack[m_count - 2], m_stack[m_count - 1]);
+        if (m_count >= 2) m_pen.Move(m_stack[m_count - 2], m_stack[m_count - 1]);
         break;
     case kHMoveTo:
         TakeWidth(m_count > 1);
-        if (m_count >= 1) Move(m_stack[m_count - 1], 0);
+        if (m_count >= 1) m_pen.Move(m_stack[m_count - 1], 0);
         break;
     case kVMoveTo:
         TakeWidth(m_count > 1);
-        if (m_count >= 1) Move(0, m_stack[m_count - 1]);
+        if (m_count >= 1) m_pen.Move(0, m_stack[m_count - 1]);
         break;
     case kRLineTo:
         Lines(m_count);
@@ -174,7 +170,7 @@ void CType2Parser::ExecuteOperator(int op, PS::CByteReader& in) {
     case kRCurveLine:
         if (m_count < 2) break;
         Curves(0, m_count - 2);
-        Line(m_stack[m_count - 2], m_stack[m_count - 1]);
+        m_pen.Line(m_stack[m_count - 2], m_stack[m_count - 1]);
         break;
     case kRLineCurve:
         if (m_count < 6) break;
@@ -183,11 +179,13 @@ void CType2Parser::ExecuteOperator(int op, PS::CByteReader& in) {
         break;
     case kVVCurveTo:
         for (std::size_t i = m_count % 2; i + 4 <= m_count; i += 4)
-            Curve(i == 1 ? m_stack[0] : 0, m_stack[i], m_stack[i + 1], m_stack[i + 2], 0, m_stack[i + 3]);
+            m_pen.Curve(i == 1 ? m_stack[0] : 0, m_stack[i], m_stack[i + 1], m_stack[i + 2], 0,
+                        m_stack[i + 3]);
         break;
     case kHHCurveTo:
         for (std::size_t i = m_count % 2; i + 4 <= m_count; i += 4)
-            Curve(m_stack[i], i == 1 ? m_stack[0] : 0, m_stack[i + 1], m_stack[i + 2], m_stack[i + 3], 0);
+            m_pen.Curve(m_stack[i], i == 1 ? m_stack[0] : 0, m_stack[i + 1], m_stack[i + 2], m_stack[i + 3],
+                        0);
         break;
     case kVHCurveTo:
         AlternatingCurves(false);
@@ -252,17 +250,17 @@ void CType2Parser::Mask(int op, PS::CByteReader& in) {
 }
 
 void CType2Parser::Lines(std::size_t count) {
-    for (std::size_t i = 0; i + 2 <= count; i += 2) Line(m_stack[i], m_stack[i + 1]);
+    for (std::size_t i = 0; i + 2 <= count; i += 2) m_pen.Line(m_stack[i], m_stack[i + 1]);
 }
 
 void CType2Parser::AlternatingLines(bool horizontal) {
     for (std::size_t i = 0; i < m_count; ++i, horizontal = !horizontal)
-        Line(horizontal ? m_stack[i] : 0, horizontal ? 0 : m_stack[i]);
+        m_pen.Line(horizontal ? m_stack[i] : 0, horizontal ? 0 : m_stack[i]);
 }
 
 void CType2Parser::Curves(std::size_t first, std::size_t count) {
     const double* d = m_stack.data() + first;
-    for (; count >= 6; count -= 6, d += 6) Curve(d[0], d[1], d[2], d[3], d[4], d[5]);
+    for (; count >= 6; count -= 6, d += 6) m_pen.Curve(d[0], d[1], d[2], d[3], d[4], d[5]);
 }
 
 void CType2Parser::AlternatingCurves(bool horizontal) {
@@ -270,9 +268,9 @@ void CType2Parser::AlternatingCurves(bool horizontal) {
         const double* d = m_stack.data() + i;
         const double last = m_count - i == 5 ? d[4] : 0;
         if (horizontal) {
-            Curve(d[0], 0, d[1], d[2], last, d[3]);
+            m_pen.Curve(d[0], 0, d[1], d[2], last, d[3]);
         } else {
-            Curve(0, d[0], d[1], d[2], d[3], last);
+            m_pen.Curve(0, d[0], d[1], d[2], d[3], last);
         }
     }
 }
@@ -298,9 +296,10 @@ void CType2Parser::Flex(int op) {
     } else {
         return;
     }
-    OpenPath();
+    TakeWidth(false);
+    m_pen.Draw();
     std::array<BSE::CPoint, 6> points;
-    for (std::size_t i = 0; i < points.size(); ++i) points[i] = Step(d[2 * i], d[2 * i + 1]);
+    for (std::size_t i = 0; i < points.size(); ++i) points[i] = m_pen.Step(d[2 * i], d[2 * i + 1]);
     m_sink->Flex(points, depth);
 }
 
@@ -309,7 +308,7 @@ void CType2Parser::EndChar() {
     TakeWidth(isComposed ? m_count > 4 : m_count > 0);
     if (m_state != TState::Running) return;
     m_state = TState::Ended;
-    ClosePath();
+    m_pen.Close();
     if (!isComposed) return;
     const double* d = m_stack.data() + m_count - 4;
     m_sink->Compose(common::ToInt32(d[2]), common::ToInt32(d[3]), {d[0], d[1]});
@@ -420,43 +419,6 @@ bool CType2Parser::Calculate(int op) {
         return false;
     }
     return true;
-}
-
-void CType2Parser::Move(double dx, double dy) {
-    ClosePath();
-    m_hasMoved = true;
-    m_sink->MoveTo(Step(dx, dy));
-}
-
-void CType2Parser::Line(double dx, double dy) {
-    OpenPath();
-    m_sink->LineTo(Step(dx, dy));
-}
-
-void CType2Parser::Curve(double dx1, double dy1, double dx2, double dy2, double dx3, double dy3) {
-    OpenPath();
-    const BSE::CPoint control1 = Step(dx1, dy1);
-    const BSE::CPoint control2 = Step(dx2, dy2);
-    m_sink->CurveTo(control1, control2, Step(dx3, dy3));
-}
-
-void CType2Parser::OpenPath() {
-    if (!m_hasMoved) { // readers then start where the pen is
-        TakeWidth(false);
-        Move(0, 0);
-    }
-    m_isPathOpen = true;
-}
-
-void CType2Parser::ClosePath() {
-    if (m_isPathOpen) m_sink->ClosePath();
-    m_isPathOpen = false;
-}
-
-BSE::CPoint CType2Parser::Step(double dx, double dy) {
-    m_point.x += dx;
-    m_point.y += dy;
-    return m_point;
 }
 
 } // namespace CFF

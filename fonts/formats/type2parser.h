@@ -3,7 +3,7 @@
 
 #include "fonts/formats/bytereader.h"
 #include "fonts/formats/cff.h"
-#include "fonts/formats/glyphsink.h"
+#include "fonts/formats/glyphpen.h"
 
 namespace CFF {
 
@@ -37,13 +37,6 @@ private:
     void EndChar();
     [[nodiscard]] bool Calculate(int op);
 
-    void Move(double dx, double dy);
-    void Line(double dx, double dy);
-    void Curve(double dx1, double dy1, double dx2, double dy2, double dx3, double dy3);
-    void OpenPath();
-    void ClosePath();
-    BSE::CPoint Step(double dx, double dy);
-
     const CCFF& m_font;
     const CDictionary* m_dictionary = nullptr;
     PS::CGlyphSink* m_sink = nullptr;
@@ -51,16 +44,12 @@ private:
     std::array<double, 48> m_stack;
     std::size_t m_count = 0;
     std::array<double, 32> m_transient;
-    BSE::CPoint m_point;
+    PS::CGlyphPen m_pen;
     std::size_t m_stems = 0;
     bool m_hasWidth = false;
     bool m_onlyWidth = false;
-    bool m_hasMoved = false;
-    bool m_isPathOpen = false;
     int m_depth = 0;
-    // Programs that call others over and over could run for ages.
-    std::uint32_t m_glyphSteps = 0;
-    std::uint64_t m_allSteps = 0;
+    PS::CStepLimit m_limit;
 };
 
 } // namespace CFF
