@@ -132,7 +132,9 @@ void CType1CharStringParser::ExecuteOperator(int op, PS::CByteReader& in) {
         m_pen.Close();
         m_state = TState::Ended;
         break;
-    case kObsolete: Take(2); break; // nobody knows what it did; other readers skip it too
+    case kObsolete:
+        Take(2);
+        break; // nobody knows what it did; other readers skip it too
     case kRMoveTo:
         if ((d = Take(2)) != nullptr) Move(d[0], d[1]);
         break;
