@@ -5,7 +5,7 @@
 #include "fonts/formats/type1.h"
 #include "fonts/formats/type1cipher.h"
 #include "fonts/formats/type1parser.h"
-#include "pdf/content/postscript/parser.h"
+#include "pdf/postscript/parser.h"
 
 #include <algorithm>
 
