@@ -19,7 +19,7 @@ using CData = std::span<const std::uint8_t>;
 using CIndex = std::vector<CData>;
 
 // The Top DICT or a Font DICT, together with its Private DICT.
-struct CDictionary : PS::FontValues, PS::HintValues {
+struct CDictionary : PS::FontValues {
     bool hasFontMatrix = false;
     std::string fontName; // of a Font DICT
     std::string postScript;
@@ -88,8 +88,5 @@ public:
 private:
     std::vector<std::shared_ptr<const std::vector<std::uint8_t>>> m_storage;
 };
-
-// The name that StandardEncoding gives to a code, .notdef when it gives none.
-[[nodiscard]] std::string_view GetStandardName(std::uint8_t code);
 
 } // namespace CFF

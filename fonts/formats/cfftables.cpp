@@ -1,7 +1,5 @@
 #include "fonts/formats/cfftables.h"
 
-#include "fonts/formats/cff.h"
-
 namespace CFF {
 
 namespace {
@@ -33,10 +31,6 @@ std::span<const std::uint16_t, 256> GetStandardEncoding() {
 
 std::span<const std::uint16_t, 256> GetExpertEncoding() {
     return kExpertEncoding;
-}
-
-std::string_view GetStandardName(std::uint8_t code) {
-    return kStandardStrings[kStandardEncoding[code]];
 }
 
 } // namespace CFF

@@ -27,10 +27,8 @@ struct FontValues {
     std::int32_t uniqueId = 0;
     std::array<double, 6> fontMatrix{0.001, 0, 0, 0.001, 0, 0};
     std::array<double, 4> fontBBox{};
-};
 
-// How glyphs are fitted to pixels.
-struct HintValues {
+    // How glyphs are fitted to pixels.
     std::vector<double> blueValues;
     std::vector<double> otherBlues;
     std::vector<double> familyBlues;

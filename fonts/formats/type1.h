@@ -28,7 +28,7 @@ struct TSectionLengths {
     std::uint64_t trailer = 0;
 };
 
-class CPFB : public PS::FontValues, public PS::HintValues {
+class CPFB : public PS::FontValues {
 public:
     std::string fontName;
     std::vector<CGlyph> glyphs;            // the first is .notdef

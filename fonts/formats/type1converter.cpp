@@ -24,7 +24,6 @@ bool ConvertFromType1(const PFB::CPFB& from, CCFF& to) {
               : !from.fullName.empty() ? from.fullName
                                        : from.familyName;
     static_cast<PS::FontValues&>(to.top) = from;
-    static_cast<PS::HintValues&>(to.top) = from;
     to.top.hasFontMatrix = from.fontMatrix != CDictionary().fontMatrix;
     to.top.defaultWidthX = kUsualWidth;
     to.top.nominalWidthX = kUsualWidth;
@@ -51,7 +50,6 @@ bool ConvertToType1(const CCFF& from, PFB::CPFB& to, PFM::CPFM& metrics) {
     to = PFB::CPFB();
     to.fontName = from.name;
     static_cast<PS::FontValues&>(to) = from.top;
-    static_cast<PS::HintValues&>(to) = from.top;
 
     CType2Parser parser(from);
     for (std::size_t i = 0; i < from.glyphs.size(); ++i) {

@@ -40,7 +40,7 @@ private:
     const CPFB& m_font;
     PS::CGlyphSink* m_sink = nullptr;
     TState m_state = TState::Ended;
-    std::array<double, 120> m_stack;
+    std::array<double, 120> m_stack{};
     std::size_t m_count = 0;
     std::vector<double> m_results; // left by other subroutines for pop
     PS::CGlyphPen m_pen;

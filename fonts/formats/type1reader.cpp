@@ -1,7 +1,7 @@
 #include "base/streams/memory.h"
 #include "base/trace.h"
 #include "common/hexdigit.h"
-#include "fonts/formats/cff.h"
+#include "fonts/formats/glyphnames.h"
 #include "fonts/formats/type1.h"
 #include "fonts/formats/type1cipher.h"
 #include "fonts/formats/type1parser.h"
@@ -14,6 +14,8 @@ namespace PFB {
 namespace {
 
 using TBytes = std::span<const std::uint8_t>;
+
+constexpr int kLongestList = 14; // of alignment zones; no list in a font may hold more
 
 bool IsWhiteSpace(std::uint8_t byte) {
     return byte == ' ' || byte == '\t' || byte == '\r' || byte == '\n';
@@ -72,8 +74,11 @@ std::vector<std::uint8_t> Decipher(TBytes section) {
 std::span<const std::string_view> GetStandardNames() {
     static const std::array<std::string_view, 256> names = [] {
         std::array<std::string_view, 256> table;
-        for (std::size_t code = 0; code < table.size(); ++code)
-            table[code] = CFF::GetStandardName(static_cast<std::uint8_t>(code));
+        for (std::size_t code = 0; code < table.size(); ++code) {
+            const std::string_view name =
+                PDF::GetGlyphName(PDF::GlyphEncoding::Standard, static_cast<std::uint8_t>(code));
+            table[code] = name.empty() ? PS::kNotDefined : name;
+        }
         return table;
     }();
     return names;
@@ -120,7 +125,8 @@ private:
     }
     static void Get(const PDF::CObjectPtr& from, std::string_view key, std::vector<double>& values) {
         const PDF::CObjectPtr array = from[key];
-        for (int i = 0; i < array.GetSize(); ++i) values.push_back(array[i].GetReal());
+        for (int i = 0; i < std::min(array.GetSize(), kLongestList); ++i)
+            values.push_back(array[i].GetReal());
     }
     template <std::size_t N>
     static void GetArray(const PDF::CObjectPtr& from, std::string_view key, std::array<double, N>& values) {

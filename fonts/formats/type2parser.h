@@ -41,9 +41,9 @@ private:
     const CDictionary* m_dictionary = nullptr;
     PS::CGlyphSink* m_sink = nullptr;
     TState m_state = TState::Ended;
-    std::array<double, 48> m_stack;
+    std::array<double, 48> m_stack{};
     std::size_t m_count = 0;
-    std::array<double, 32> m_transient;
+    std::array<double, 32> m_transient{};
     PS::CGlyphPen m_pen;
     std::size_t m_stems = 0;
     bool m_hasWidth = false;

@@ -1,5 +1,5 @@
-// The input is a font in plain text: what stands behind "eexec" gets encrypted here. A font that is read can be written
-// and converted.
+// The input is a font in plain text: what stands behind "eexec" gets encrypted here. A font that is read can
+// be written and converted.
 #include "fonts/formats/type1cipher.h"
 #include "fonts/formats/type1converter.h"
 
@@ -18,7 +18,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     if (!font.Read(bytes)) return 0;
     CFF::CCFF compact;
     std::vector<std::uint8_t> written;
-    if (CFF::ConvertFromType1(font, compact) && compact.Write(written) && !compact.Read(written)) std::abort();
+    if (CFF::ConvertFromType1(font, compact) && compact.Write(written) && !compact.Read(written))
+        std::abort();
     PFB::TSectionLengths lengths;
     written.clear();
     if (font.Write(written, false, lengths)) (void)font.Read(written);
