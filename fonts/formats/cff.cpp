@@ -39,6 +39,30 @@ bool CCFF::MakeCIDKeyed() {
     return true;
 }
 
+void CCFF::DropUnusedSubrs() {
+    std::unordered_set<const CData*> calls;
+    CType2Parser parser(*this);
+    parser.NoteCalls(calls);
+    PS::CGlyphSink sink;
+    for (std::size_t i = 0; i < glyphs.size(); ++i)
+        if (!parser.ParseGlyph(i, sink)) return;
+
+    for (CIndex* subrs : ListSubrs(*this)) {
+        std::size_t count = 0;
+        for (std::size_t i = 0; i < subrs->size(); ++i) {
+            CData& subr = (*subrs)[i];
+            if (calls.contains(&subr)) {
+                count = i + 1;
+            } else {
+                subr = {};
+            }
+        }
+        // With fewer than these all numbers would mean other subroutines.
+        const std::size_t least = subrs->size() < 1240 ? 0 : subrs->size() < 33900 ? 1240 : 33900;
+        subrs->resize(count == 0 ? 0 : std::max(count, least));
+    }
+}
+
 CData CCFF::Keep(std::vector<std::uint8_t> bytes) {
     m_storage.push_back(std::make_shared<const std::vector<std::uint8_t>>(std::move(bytes)));
     return *m_storage.back();

@@ -80,6 +80,10 @@ public:
     // glyphs are composed of others, which only names can find.
     bool MakeCIDKeyed();
 
+    // Empties the subroutines that no glyph calls; the others keep their numbers. Nothing changes when a
+    // glyph is damaged.
+    void DropUnusedSubrs();
+
     // Keeps the bytes as long as this font or a copy of it lives.
     CData Keep(std::vector<std::uint8_t> bytes);
     // The same for all that the other font keeps now, so that its glyphs may be used here.
@@ -88,5 +92,13 @@ public:
 private:
     std::vector<std::shared_ptr<const std::vector<std::uint8_t>>> m_storage;
 };
+
+// The global subroutines and those of every dictionary, for a font that may be const.
+template <typename TFont>
+[[nodiscard]] auto ListSubrs(TFont& font) {
+    std::vector lists{&font.globalSubrs, &font.top.subrs};
+    for (auto& dictionary : font.fontDicts) lists.push_back(&dictionary.subrs);
+    return lists;
+}
 
 } // namespace CFF

@@ -211,14 +211,15 @@ void CType2Parser::ExecuteEscape(int op) {
 
 void CType2Parser::Call(const CIndex& subrs) {
     if (m_count == 0) return Fail();
-    const std::int64_t bias = subrs.size() < 1240 ? 107 : subrs.size() < 33900 ? 1131 : 32768;
-    const std::int64_t number = common::ToInt32(m_stack[--m_count]) + bias;
+    const std::int64_t number = std::int64_t{common::ToInt32(m_stack[--m_count])} + GetSubrBias(subrs.size());
     if (number < 0 || number >= static_cast<std::int64_t>(subrs.size())) {
         BSE::Trace(BSE::TraceSeverity::Error, "CFF", "Invalid subr no. %d",
                    static_cast<std::int32_t>(number));
         return Fail();
     }
-    Execute(subrs[static_cast<std::size_t>(number)]);
+    const CData& subr = subrs[static_cast<std::size_t>(number)];
+    if (m_calls != nullptr) m_calls->insert(&subr);
+    Execute(subr);
 }
 
 // The first operator that empties the stack may find the width below its own operands.

@@ -5,7 +5,14 @@
 #include "fonts/formats/cff.h"
 #include "fonts/formats/glyphpen.h"
 
+#include <unordered_set>
+
 namespace CFF {
+
+// What a program adds to the number of a subroutine, so that small ones are written short.
+[[nodiscard]] constexpr std::int32_t GetSubrBias(std::size_t count) {
+    return count < 1240 ? 107 : count < 33900 ? 1131 : 32768;
+}
 
 // For any number of glyphs of one font, which must stay as it is meanwhile.
 class CType2Parser {
@@ -16,6 +23,8 @@ public:
     bool ParseGlyph(std::size_t glyph, PS::CGlyphSink& sink);
     // The advance width; a damaged glyph has that of its dictionary.
     [[nodiscard]] double ParseWidth(std::size_t glyph);
+    // Every subroutine called from now on is noted there, by its place in the font.
+    void NoteCalls(std::unordered_set<const CData*>& calls) { m_calls = &calls; }
 
 private:
     enum class TState { Running, Ended, Failed };
@@ -48,6 +57,7 @@ private:
     std::size_t m_stems = 0;
     bool m_hasWidth = false;
     bool m_onlyWidth = false;
+    std::unordered_set<const CData*>* m_calls = nullptr;
     int m_depth = 0;
     PS::CStepLimit m_limit;
 };

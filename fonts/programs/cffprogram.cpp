@@ -9,8 +9,18 @@
 namespace PDF {
 namespace {
 
-bool AreEqual(const CFF::CIndex& a, const CFF::CIndex& b) {
-    return std::ranges::equal(a, b, [](CFF::CData x, CFF::CData y) { return std::ranges::equal(x, y); });
+// The subroutines of both fonts, of which each may have emptied those that it doesn't call. Nothing when one
+// number means different things to them.
+std::optional<CFF::CIndex> MergeSubrs(const CFF::CIndex& a, const CFF::CIndex& b) {
+    if (a.empty() || b.empty()) return a.empty() ? b : a;
+    if (CFF::GetSubrBias(a.size()) != CFF::GetSubrBias(b.size())) return std::nullopt;
+    CFF::CIndex merged = a;
+    merged.resize(std::max(a.size(), b.size()));
+    for (std::size_t i = 0; i < b.size(); ++i) {
+        if (merged[i].empty()) merged[i] = b[i];
+        if (!b[i].empty() && !std::ranges::equal(merged[i], b[i])) return std::nullopt;
+    }
+    return merged;
 }
 
 } // namespace
@@ -74,18 +84,16 @@ void CFontProgramCFF::SetFontName(std::u16string_view name) {
 bool CFontProgramCFF::AreAlike(const CFF::CDictionary& a, const CFF::CDictionary& b) {
     return a.hasFontMatrix == b.hasFontMatrix && HaveSameShapes(a, b) &&
            a.charstringType == b.charstringType && a.defaultWidthX == b.defaultWidthX &&
-           a.nominalWidthX == b.nominalWidthX && AreEqual(a.subrs, b.subrs);
+           a.nominalWidthX == b.nominalWidthX;
 }
 
 void CFontProgramCFF::AddToDigest(BSE::CHashFunction& hash) const {
     const bool isCIDKeyed = m_font.IsCIDKeyed();
     hash.Update(&isCIDKeyed, sizeof isCIDKeyed);
-    for (const CFF::CData subr : m_font.globalSubrs) AddBytesToDigest(hash, subr);
     const auto add = [&hash](const CFF::CDictionary& dictionary) {
         AddValuesToDigest(hash, dictionary);
         for (const double width : {dictionary.defaultWidthX, dictionary.nominalWidthX})
             hash.Update(&width, sizeof width);
-        for (const CFF::CData subr : dictionary.subrs) AddBytesToDigest(hash, subr);
     };
     add(m_font.top);
     for (const CFF::CDictionary& dictionary : m_font.fontDicts) add(dictionary);
@@ -100,16 +108,23 @@ MergeResult CFontProgramCFF::Merge(const CFontProgram& other, unsigned use) {
 MergeResult CFontProgramCFF::MergeGlyphs(const CFontProgramCFF& other, unsigned use,
                                          std::vector<CGlyphSource>& sources) {
     const CFF::CCFF& from = other.m_font;
-    if (!AreAlike(m_font.top, from.top) || !AreEqual(m_font.globalSubrs, from.globalSubrs) ||
-        !std::ranges::equal(m_font.fontDicts, from.fontDicts,
-                            [](const auto& a, const auto& b) { return AreAlike(a, b); }))
+    if (!AreAlike(m_font.top, from.top) || !std::ranges::equal(m_font.fontDicts, from.fontDicts, AreAlike))
         return MergeResult::Refused;
+    const std::vector<CFF::CIndex*> subrs = CFF::ListSubrs(m_font);
+    const std::vector<const CFF::CIndex*> otherSubrs = CFF::ListSubrs(from);
+    std::vector<CFF::CIndex> mergedSubrs;
+    for (std::size_t i = 0; i < subrs.size(); ++i) {
+        auto merged = MergeSubrs(*subrs[i], *otherSubrs[i]);
+        if (!merged) return MergeResult::Refused;
+        mergedSubrs.push_back(std::move(*merged));
+    }
     TMergePlan plan = PlanMerge(other, use);
     if (plan.result != MergeResult::Refused) MergeFlags(other, plan);
     sources = std::move(plan.sources);
     if (plan.result != MergeResult::Merged) return plan.result;
 
     m_font.ShareStorage(from);
+    for (std::size_t i = 0; i < subrs.size(); ++i) *subrs[i] = std::move(mergedSubrs[i]);
     m_font.glyphs.resize(sources.size());
     for (std::size_t i = 0; i < sources.size(); ++i)
         if (sources[i].isOther) m_font.glyphs[i] = from.glyphs[sources[i].glyph];
@@ -122,7 +137,9 @@ MergeResult CFontProgramCFF::MergeGlyphs(const CFontProgramCFF& other, unsigned 
 
 std::optional<CEmbeddedProgram> CFontProgramCFF::Write() const {
     CEmbeddedProgram program;
-    if (!m_font.Write(program.data)) return std::nullopt;
+    CFF::CCFF font = m_font; // which keeps all subroutines, for fonts that may still be merged into it
+    font.DropUnusedSubrs();
+    if (!font.Write(program.data)) return std::nullopt;
     program.subtype = m_font.IsCIDKeyed() ? "CIDFontType0C" : "Type1C";
     return program;
 }
