@@ -37,6 +37,17 @@ struct CGlyphSource {
     std::uint16_t glyph = 0;
 };
 
+// Flags of a font descriptor (ISO 32000-1, table 123).
+enum FontFlag : unsigned {
+    kFixedPitch = 0x1,
+    kSerif = 0x2,
+    kSymbolic = 0x4,
+    kScript = 0x8,
+    kNonsymbolic = 0x20,
+    kItalic = 0x40,
+    kForceBold = 0x40000,
+};
+
 // What a font descriptor says (ISO 32000-1, 9.8). A program that doesn't know a value leaves it 0.
 struct CFontMetrics {
     int weight = 400;
@@ -113,7 +124,7 @@ public:
     // Marks the glyphs that used ones are composed of. False when that can't be told for certain.
     [[nodiscard]] virtual bool AddComponentGlyphs() = 0;
     // Removes all glyphs that aren't marked. The rest may get other numbers, and the flags move with them.
-    // False when nothing was removed.
+    // False when there is nothing to gain.
     [[nodiscard]] virtual bool Subset(unsigned use) = 0;
     // Drops what PDF files have no use for.
     virtual void Optimize(unsigned /*use*/) {}
