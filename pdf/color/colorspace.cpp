@@ -96,14 +96,14 @@ const CColorSpace* CColorSpaceCache::GetDevice(TColorSpaceFamily family) {
 }
 
 const CColorSpace* CColorSpaceCache::Get(const CObjectPtr& object) {
+    if (const auto known = m_spaces.find(object.Get()); known != m_spaces.end())
+        return known->second.space.get();
     if (object.IsName()) return GetDevice(object.GetName());
     if (!object.IsArray()) return nullptr;
     if (object.GetSize() == 1) return GetDevice(object[0].GetName());
-    const common::DepthGuard level(m_depth,
-                                   8); // a Pattern over an Indexed space over ICC is as deep as it gets
+    // A Pattern over an Indexed space over ICC is as deep as it gets.
+    const common::DepthGuard level(m_depth, 8);
     if (!level.Ok()) return nullptr;
-    if (const auto found = m_spaces.find(object.Get()); found != m_spaces.end())
-        return found->second.space.get();
     std::unique_ptr<CColorSpace> space = Create(object);
     return m_spaces.emplace(object.Get(), Entry{object, std::move(space)}).first->second.space.get();
 }

@@ -5,7 +5,7 @@ namespace PDF {
 CContentCopier::CContentCopier(IContentDocument& source, BSE::CByteStreamPtr content, const BSE::CRect& box,
                                int rotation, IContentDocument& target, CObjectCopier& objects)
     : CContentParser(source, std::move(content), box, rotation), m_target(target), m_objects(objects) {
-    ClampNumbers();
+    CheckNumbers();
     SetIgnoreOptionalContent(true);
 }
 
@@ -51,83 +51,27 @@ void CContentCopier::CopyProperties(COperands properties) {
         CopyResource(Properties, properties[0].text);
 }
 
-void CContentCopier::SaveGraphicsState() {
-    CContentParser::SaveGraphicsState();
-    m_generator->SaveGraphicsState();
-}
-
-void CContentCopier::RestoreGraphicsState() {
-    if (GetSavedStateCount() == 0) return;
-    CContentParser::RestoreGraphicsState();
-    m_generator->RestoreGraphicsState();
-}
-
-void CContentCopier::ConcatMatrix(const BSE::CTransformMatrix& matrix) {
-    CContentParser::ConcatMatrix(matrix);
-    m_generator->ConcatMatrix(matrix);
-}
-
-void CContentCopier::SetLineWidth(double width) {
-    CContentParser::SetLineWidth(width);
-    m_generator->SetLineWidth(width);
-}
-
-void CContentCopier::SetLineCap(int cap) {
-    CContentParser::SetLineCap(cap);
-    m_generator->SetLineCap(cap);
-}
-
-void CContentCopier::SetLineJoin(int join) {
-    CContentParser::SetLineJoin(join);
-    m_generator->SetLineJoin(join);
-}
-
-void CContentCopier::SetMiterLimit(double limit) {
-    CContentParser::SetMiterLimit(limit);
-    m_generator->SetMiterLimit(limit);
-}
-
-void CContentCopier::SetDash(std::span<const double> array, double phase) {
-    CContentParser::SetDash(array, phase);
-    m_generator->SetDash(array, phase);
-}
-
-void CContentCopier::SetRenderingIntent(std::string_view name) {
-    CContentParser::SetRenderingIntent(name);
-    m_generator->SetRenderingIntent(name);
-}
-
-void CContentCopier::SetFlatness(double flatness) {
-    CContentParser::SetFlatness(flatness);
-    m_generator->SetFlatness(flatness);
-}
-
 void CContentCopier::SetExtGState(std::string_view name) {
-    CContentParser::SetExtGState(name);
     CopyResource(ExtGState, name);
     m_generator->SetExtGState(name, GetContext().resources.GetExtGState(name));
 }
 
 void CContentCopier::SetStrokeColorSpace(std::string_view name) {
-    CContentParser::SetStrokeColorSpace(name);
     CopyColorSpace(name);
     m_generator->SetStrokeColorSpace(name);
 }
 
 void CContentCopier::SetFillColorSpace(std::string_view name) {
-    CContentParser::SetFillColorSpace(name);
     CopyColorSpace(name);
     m_generator->SetFillColorSpace(name);
 }
 
 void CContentCopier::SetStrokeColor(const CColorValue& color, std::string_view pattern) {
-    CContentParser::SetStrokeColor(color, pattern);
     if (!pattern.empty()) CopyResource(Pattern, pattern);
     m_generator->SetStrokeColor(color, pattern);
 }
 
 void CContentCopier::SetFillColor(const CColorValue& color, std::string_view pattern) {
-    CContentParser::SetFillColor(color, pattern);
     if (!pattern.empty()) CopyResource(Pattern, pattern);
     m_generator->SetFillColor(color, pattern);
 }
@@ -178,64 +122,9 @@ void CContentCopier::DoXObject(std::string_view name) {
     m_generator->DrawXObject(name);
 }
 
-void CContentCopier::BeginText() {
-    CContentParser::BeginText();
-    m_generator->BeginText();
-}
-
-void CContentCopier::EndText() {
-    m_generator->EndText();
-}
-
-void CContentCopier::SetCharSpacing(double spacing) {
-    CContentParser::SetCharSpacing(spacing);
-    m_generator->SetCharSpacing(spacing);
-}
-
-void CContentCopier::SetWordSpacing(double spacing) {
-    CContentParser::SetWordSpacing(spacing);
-    m_generator->SetWordSpacing(spacing);
-}
-
-void CContentCopier::SetHorizontalScaling(double fraction) {
-    CContentParser::SetHorizontalScaling(fraction);
-    m_generator->SetHorizontalScaling(fraction);
-}
-
-void CContentCopier::SetTextLeading(double leading) {
-    CContentParser::SetTextLeading(leading);
-    m_generator->SetTextLeading(leading);
-}
-
 void CContentCopier::SetFont(std::string_view name, double size) {
-    CContentParser::SetFont(name, size);
     CopyResource(Font, name);
     m_generator->SetFont(name, size);
-}
-
-void CContentCopier::SetTextRenderingMode(int mode) {
-    CContentParser::SetTextRenderingMode(mode);
-    m_generator->SetTextRenderingMode(mode);
-}
-
-void CContentCopier::SetTextRise(double rise) {
-    CContentParser::SetTextRise(rise);
-    m_generator->SetTextRise(rise);
-}
-
-void CContentCopier::MoveText(double x, double y) {
-    CContentParser::MoveText(x, y);
-    m_generator->MoveText(x, y);
-}
-
-void CContentCopier::MoveToNextLine() {
-    CContentParser::MoveText(0, -GetState().leading);
-    m_generator->MoveToNextLine();
-}
-
-void CContentCopier::SetTextMatrix(const BSE::CTransformMatrix& matrix) {
-    CContentParser::SetTextMatrix(matrix);
-    m_generator->SetTextMatrix(matrix);
 }
 
 void CContentCopier::BeginMarkedContent(std::string_view tag, COperands properties) {

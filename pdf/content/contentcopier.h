@@ -34,16 +34,16 @@ public:
     [[nodiscard]] bool Finish() { return m_generator && m_generator->Finish(); }
 
 protected:
-    void SaveGraphicsState() override;
-    void RestoreGraphicsState() override;
-    void ConcatMatrix(const BSE::CTransformMatrix& matrix) override;
-    void SetLineWidth(double width) override;
-    void SetLineCap(int cap) override;
-    void SetLineJoin(int join) override;
-    void SetMiterLimit(double limit) override;
-    void SetDash(std::span<const double> array, double phase) override;
-    void SetRenderingIntent(std::string_view name) override;
-    void SetFlatness(double flatness) override;
+    void SaveGraphicsState() override { m_generator->SaveGraphicsState(); }
+    void RestoreGraphicsState() override { m_generator->RestoreGraphicsState(); }
+    void ConcatMatrix(const BSE::CTransformMatrix& matrix) override { m_generator->ConcatMatrix(matrix); }
+    void SetLineWidth(double width) override { m_generator->SetLineWidth(width); }
+    void SetLineCap(int cap) override { m_generator->SetLineCap(cap); }
+    void SetLineJoin(int join) override { m_generator->SetLineJoin(join); }
+    void SetMiterLimit(double limit) override { m_generator->SetMiterLimit(limit); }
+    void SetDash(std::span<const double> array, double phase) override { m_generator->SetDash(array, phase); }
+    void SetRenderingIntent(std::string_view name) override { m_generator->SetRenderingIntent(name); }
+    void SetFlatness(double flatness) override { m_generator->SetFlatness(flatness); }
     void SetExtGState(std::string_view name) override;
     void SetStrokeColorSpace(std::string_view name) override;
     void SetFillColorSpace(std::string_view name) override;
@@ -71,18 +71,18 @@ protected:
     void DrawInlineImage(const CObjectPtr& image) override;
     void DoXObject(std::string_view name) override;
 
-    void BeginText() override;
-    void EndText() override;
-    void SetCharSpacing(double spacing) override;
-    void SetWordSpacing(double spacing) override;
-    void SetHorizontalScaling(double fraction) override;
-    void SetTextLeading(double leading) override;
+    void BeginText() override { m_generator->BeginText(); }
+    void EndText() override { m_generator->EndText(); }
+    void SetCharSpacing(double spacing) override { m_generator->SetCharSpacing(spacing); }
+    void SetWordSpacing(double spacing) override { m_generator->SetWordSpacing(spacing); }
+    void SetHorizontalScaling(double fraction) override { m_generator->SetHorizontalScaling(fraction); }
+    void SetTextLeading(double leading) override { m_generator->SetTextLeading(leading); }
     void SetFont(std::string_view name, double size) override;
-    void SetTextRenderingMode(int mode) override;
-    void SetTextRise(double rise) override;
-    void MoveText(double x, double y) override;
-    void MoveToNextLine() override;
-    void SetTextMatrix(const BSE::CTransformMatrix& matrix) override;
+    void SetTextRenderingMode(int mode) override { m_generator->SetTextRenderingMode(mode); }
+    void SetTextRise(double rise) override { m_generator->SetTextRise(rise); }
+    void MoveText(double x, double y) override { m_generator->MoveText(x, y); }
+    void MoveToNextLine() override { m_generator->MoveToNextLine(); }
+    void SetTextMatrix(const BSE::CTransformMatrix& matrix) override { m_generator->SetTextMatrix(matrix); }
     void ShowText(std::string_view text) override { m_generator->ShowString(text); }
     void ShowTextArray(COperands elements) override { m_generator->ShowTextArray(elements); }
 

@@ -71,8 +71,8 @@ void CContentGeneratorEx::SetDash(std::span<const double> array, double phase) {
     Set(&CState::dash, CDash{{array.begin(), array.end()}, phase});
 }
 
+// The group of a soft mask begins with the state at this point, as a form does.
 void CContentGeneratorEx::SetExtGState(std::string_view name, const CObjectPtr& entries) {
-    CContentGenerator::SetExtGState(name);
     const auto forget = [&]<typename T>(std::string_view key, std::optional<T> CState::*member) {
         if (entries[key]) (m_current.*member).reset(), (m_written.*member).reset();
     };
@@ -84,6 +84,11 @@ void CContentGeneratorEx::SetExtGState(std::string_view name, const CObjectPtr& 
     forget("RI", &CState::renderingIntent);
     forget("FL", &CState::flatness);
     forget("Font", &CState::font);
+    if (entries["SMask"].IsDictionary()) {
+        UpdateGraphicsState();
+        UpdateLeading();
+    }
+    CContentGenerator::SetExtGState(name);
 }
 
 void CContentGeneratorEx::SetGraphicsStateParameter(std::string_view key, const CObjectPtr& value) {
@@ -256,10 +261,10 @@ void CContentGeneratorEx::ShowTextArray(COperands elements) {
 }
 
 CEncodedText CContentGeneratorEx::Encode(std::u16string_view text, TTextInput input) const {
-    if (!m_current.font || !m_current.font->font) return {{}, text.empty()};
-    const CTextStyle style{m_current.font->size, m_current.charSpacing.value_or(0),
+    if (!GetFont()) return {{}, text.empty()};
+    const CTextStyle style{GetFontSize(), m_current.charSpacing.value_or(0),
                            m_current.wordSpacing.value_or(0), m_current.horizontalScaling.value_or(1)};
-    return EncodeText(*m_current.font->font, style, text, input, m_document.GetVersion().GetPart() < 2);
+    return EncodeText(*GetFont(), style, text, input, m_document.GetVersion().GetPart() < 2);
 }
 
 bool CContentGeneratorEx::GetTextWidth(std::u16string_view text, std::vector<double>& advances,
@@ -280,10 +285,9 @@ bool CContentGeneratorEx::ShowText(std::u16string_view text, std::span<const dou
 // Where the text isn't where it should be, a number in front of the next glyph moves it there.
 void CContentGeneratorEx::ShowGlyphs(const std::vector<CEncodedText::CGlyph>& glyphs,
                                      std::span<const double> advances) {
-    ITextFont& font = *m_current.font->font;
+    ITextFont& font = *GetFont();
     const bool isVertical = font.IsVertical();
-    const double unit =
-        m_current.font->size * (isVertical ? 1 : m_current.horizontalScaling.value_or(1)) / 1000;
+    const double unit = GetFontSize() * (isVertical ? 1 : m_current.horizontalScaling.value_or(1)) / 1000;
     std::vector<std::string> strings(1);
     std::vector<double> moves;
     double position = 0;
@@ -318,7 +322,7 @@ void CContentGeneratorEx::ShowGlyphs(const std::vector<CEncodedText::CGlyph>& gl
 }
 
 bool CContentGeneratorEx::ShowTextWithFont(std::u16string_view text, std::span<const double> advances) {
-    ITextFont* font = m_current.font ? m_current.font->font : nullptr;
+    ITextFont* font = GetFont();
     ITextFontFamily* family = font ? font->GetFamily() : nullptr;
     if (!family) return ShowText(text, advances);
 
@@ -329,7 +333,7 @@ bool CContentGeneratorEx::ShowTextWithFont(std::u16string_view text, std::span<c
         const std::optional<int> codePage = FindCodePage(text.front(), running, withEastAsian);
         ITextFont* next = codePage && codePage != running ? family->GetFont(*codePage) : nullptr;
         if (next) {
-            SetFont(*next, m_current.font->size);
+            SetFont(*next, GetFontSize());
             running = codePage;
         }
         std::size_t count = 1;

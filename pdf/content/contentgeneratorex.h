@@ -114,6 +114,11 @@ public:
     bool GetTextWidth(std::u16string_view text, std::vector<double>& advances,
                       TTextInput input = TTextInput::Unicode) const;
 
+    // Null, and 0, where nothing was set or only the reader knows.
+    [[nodiscard]] ITextFont* GetFont() const { return m_current.font ? m_current.font->font : nullptr; }
+    [[nodiscard]] double GetFontSize() const { return m_current.font ? m_current.font->size : 0; }
+    [[nodiscard]] double GetTextLeading() const { return m_current.leading.value_or(0); }
+
     using CContentGenerator::BeginMarkedContent;
     using CContentGenerator::EndMarkedContent;
     using CContentGenerator::Finish;

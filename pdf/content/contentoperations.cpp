@@ -1,190 +1,460 @@
-// What the operations of a content parser do unless a derived class says otherwise.
+// What each operator does to the graphics state, and the operation that it becomes.
 #include "base/errorcodes.h"
 #include "base/trace.h"
 #include "pdf/content/contentparser.h"
 #include "pdf/core/values.h"
 
+#include <algorithm>
+#include <limits>
+
 namespace PDF {
 namespace {
 
+using enum TTokenType;
+
 constexpr std::string_view kTag = "PDF Content Parser";
 constexpr int kDeepestForm = 100;
+// Content full of q would fill the memory. What is saved beyond this is restored to no effect.
+constexpr std::size_t kMostSavedStates = 4096;
 
 } // namespace
 
-void CContentParser::SaveGraphicsState() {
+void CContentParser::Execute(const COperator& operation) {
+    if (!TakeOperands(operation) || !CheckPlace(operation)) return;
+    const TTokenType type = operation.type;
+    switch (operation.category) {
+    case TOperatorCategory::GeneralState:
+    case TOperatorCategory::SpecialState:
+        ExecuteState(type);
+        break;
+    case TOperatorCategory::PathConstruction:
+        ExecutePath(type);
+        break;
+    case TOperatorCategory::PathPainting:
+        ExecutePainting(type);
+        break;
+    case TOperatorCategory::Clipping:
+        SetClipRule(type == OpWStar);
+        Clip();
+        break;
+    case TOperatorCategory::TextObject:
+        m_isInText = type == OpBT;
+        if (!m_isInText) {
+            EndText();
+            break;
+        }
+        m_state.textMatrix = m_state.textLineMatrix = {};
+        BeginText();
+        break;
+    case TOperatorCategory::TextState:
+        ExecuteTextState(type);
+        break;
+    case TOperatorCategory::TextPositioning:
+    case TOperatorCategory::TextShowing:
+        ExecuteText(type);
+        break;
+    case TOperatorCategory::Type3:
+        if (type == Opd0)
+            SetCharWidth(Number(0), Number(1));
+        else
+            SetCacheDevice(Number(0), Number(1), {Number(2), Number(3), Number(4), Number(5)});
+        break;
+    case TOperatorCategory::Color:
+        ExecuteColor(type);
+        break;
+    case TOperatorCategory::Shading:
+        if (!IsVisible()) break;
+        m_hasPainted = true;
+        PaintShading(m_arguments[0].text);
+        break;
+    case TOperatorCategory::XObject:
+        if (IsVisible()) DoXObject(m_arguments[0].text);
+        break;
+    case TOperatorCategory::InlineImage:
+        ReadInlineImage();
+        break;
+    case TOperatorCategory::MarkedContent:
+        ExecuteMarkedContent(type);
+        break;
+    case TOperatorCategory::Compatibility:
+        m_compatibilityDepth = std::max(0, m_compatibilityDepth + (type == OpBX ? 1 : -1));
+        break;
+    }
+}
+
+BSE::CTransformMatrix CContentParser::Matrix() const {
+    return {Number(0), Number(1), Number(2), Number(3), Number(4), Number(5)};
+}
+
+// An operand that selects one of a few ways. Nothing when there is no such way.
+std::optional<int> CContentParser::Choice(int highest) {
+    const double value = Number(0);
+    if (value >= 0 && value < highest + 1) return static_cast<int>(value);
+    ReportValue(PDF_E_OPNDVALUE, value);
+    return std::nullopt;
+}
+
+double CContentParser::Within(double lowest, double highest) {
+    const double value = Number(0);
+    if (value < lowest || value > highest) ReportValue(PDF_E_OPNDVALUE, value);
+    return std::clamp(value, lowest, highest);
+}
+
+void CContentParser::ExecuteState(TTokenType type) {
+    constexpr double unlimited = std::numeric_limits<double>::infinity();
+    switch (type) {
+    case Opq:
+        Save();
+        break;
+    case OpQ:
+        Restore();
+        break;
+    case Opcm:
+        m_state.ctm.Concat(Matrix());
+        ConcatMatrix(Matrix());
+        break;
+    case Opw:
+        SetLineWidth(m_state.lineWidth = Within(0, unlimited));
+        break;
+    case OpJ:
+        if (const auto cap = Choice(2)) SetLineCap(m_state.lineCap = *cap);
+        break;
+    case Opj:
+        if (const auto join = Choice(2)) SetLineJoin(m_state.lineJoin = *join);
+        break;
+    case OpM:
+        SetMiterLimit(m_state.miterLimit = Within(0, unlimited));
+        break;
+    case Opd: {
+        std::vector<double> array;
+        for (const COperand& element : m_arguments.subspan(1, m_arguments.size() - 3))
+            if (element.IsNumber()) array.push_back(element.real);
+        ChangeDash(std::move(array), m_arguments.back().real);
+        break;
+    }
+    case Opri:
+        m_state.renderingIntent = FindRenderingIntent(m_arguments[0].text);
+        SetRenderingIntent(m_arguments[0].text);
+        break;
+    case Opi:
+        SetFlatness(m_state.flatness = Within(0, 100));
+        break;
+    default:
+        ChangeExtGState(m_arguments[0].text);
+        break;
+    }
+}
+
+void CContentParser::Save() {
+    if (m_savedStates.GetDepth() == kMostSavedStates) {
+        ++m_skippedSaves;
+        return;
+    }
     if (m_savedStates.GetDepth() == CGraphicsStateStack::kUsualDepth) ReportOperator(PDF_E_GSSTACK);
     m_savedStates.Push(m_state);
+    SaveGraphicsState();
 }
 
-void CContentParser::RestoreGraphicsState() {
-    if (!m_savedStates.Pop(m_state)) ReportOperator(PDF_E_GSSTACK);
+void CContentParser::Restore() {
+    if (m_skippedSaves > 0)
+        --m_skippedSaves;
+    else if (m_savedStates.Pop(m_state))
+        RestoreGraphicsState();
+    else
+        ReportOperator(PDF_E_GSSTACK);
 }
 
-void CContentParser::ConcatMatrix(const BSE::CTransformMatrix& matrix) {
-    m_state.ctm.Concat(matrix);
-}
-
-void CContentParser::SetLineWidth(double width) {
-    m_state.lineWidth = width;
-}
-void CContentParser::SetLineCap(int cap) {
-    m_state.lineCap = cap;
-}
-void CContentParser::SetLineJoin(int join) {
-    m_state.lineJoin = join;
-}
-void CContentParser::SetMiterLimit(double limit) {
-    m_state.miterLimit = limit;
-}
-void CContentParser::SetDash(std::span<const double> array, double phase) {
-    m_state.EditRare().dash = {{array.begin(), array.end()}, phase};
-}
-void CContentParser::SetRenderingIntent(std::string_view name) {
-    m_state.renderingIntent = FindRenderingIntent(name);
-}
-void CContentParser::SetFlatness(double flatness) {
-    m_state.flatness = flatness;
+void CContentParser::ChangeDash(std::vector<double> array, double phase) {
+    const CDash& dash = m_state.EditRare().dash = {std::move(array), phase};
+    SetDash(dash.array, dash.phase);
 }
 
 // ISO 32000-1, table 58.
-void CContentParser::SetExtGState(std::string_view name) {
+void CContentParser::ChangeExtGState(std::string_view name) {
     const CObjectPtr entries = m_context->resources.GetExtGState(name);
-    if (!entries.IsDictionary()) {
-        ReportName(PDF_E_UNKGS, name);
-        return;
-    }
-    for (int p = entries->GetBegin(); p != entries->GetEnd(); p = entries->GetNext(p))
-        ApplyExtGStateEntry(entries->GetKey(p), entries->GetValue(p));
+    if (!entries.IsDictionary()) ReportName(PDF_E_UNKGS, name);
+    for (int p = 0; entries.IsDictionary() && p < entries->GetEnd(); p = entries->GetNext(p))
+        ChangeExtGStateEntry(entries->GetKey(p), entries->GetValue(p));
+    SetExtGState(name);
 }
 
-void CContentParser::ApplyExtGStateEntry(std::string_view key, const CObjectPtr& value) {
+void CContentParser::ChangeExtGStateEntry(std::string_view key, const CObjectPtr& value) {
     if (key == "LW") {
-        SetLineWidth(value.GetReal());
+        SetLineWidth(m_state.lineWidth = value.GetReal());
     } else if (key == "LC") {
-        SetLineCap(value.GetInteger());
+        SetLineCap(m_state.lineCap = value.GetInteger());
     } else if (key == "LJ") {
-        SetLineJoin(value.GetInteger());
+        SetLineJoin(m_state.lineJoin = value.GetInteger());
     } else if (key == "ML") {
-        SetMiterLimit(value.GetReal());
+        SetMiterLimit(m_state.miterLimit = value.GetReal());
     } else if (key == "D") {
         if (!value[0].IsArray()) return;
         std::vector<double> array;
         for (int i = 0; i < value[0].GetSize(); ++i) array.push_back(value[0][i].GetReal());
-        SetDash(array, value[1].GetReal());
+        ChangeDash(std::move(array), value[1].GetReal());
     } else if (key == "RI") {
+        m_state.renderingIntent = FindRenderingIntent(value.GetName());
         SetRenderingIntent(value.GetName());
     } else if (key == "FL") {
-        SetFlatness(value.GetReal());
+        SetFlatness(m_state.flatness = value.GetReal());
     } else if (key == "Font") {
-        if (const CFont* font = m_document.GetFonts().Get(value[0])) SelectFont(*font, value[1].GetReal());
+        if (const CFont* font = FindFont(value[0])) ChangeFont(font, value[1].GetReal());
     } else {
         m_state.EditRare().Apply(key, value);
     }
 }
 
-void CContentParser::SetStrokeColorSpace(std::string_view name) {
-    SetPaintSpace(m_state.stroke, name);
-}
-void CContentParser::SetFillColorSpace(std::string_view name) {
-    SetPaintSpace(m_state.fill, name);
-}
-void CContentParser::SetStrokeColor(const CColorValue& color, std::string_view pattern) {
-    SetPaint(m_state.stroke, color, pattern);
-}
-void CContentParser::SetFillColor(const CColorValue& color, std::string_view pattern) {
-    SetPaint(m_state.fill, color, pattern);
-}
-
-void CContentParser::SetPaintSpace(CPaint& paint, std::string_view name) {
-    paint.space = m_context->resources.GetColorSpace(m_document, name);
-    paint.color = paint.space ? paint.space->GetInitialColor() : CColorValue();
-    paint.pattern.Reset();
-    if (!paint.space) ReportName(PDF_E_UNKCOLORSPACE, name);
-}
-
-void CContentParser::SetPaint(CPaint& paint, const CColorValue& color, std::string_view pattern) {
-    paint.color = color;
-    paint.pattern.Reset();
-    if (pattern.empty()) return;
-    paint.pattern = m_context->resources.GetPattern(pattern);
-    if (!paint.pattern) ReportName(PDF_E_UNKPAT, pattern);
-}
-
-void CContentParser::BeginText() {
-    m_state.textMatrix.SetIdentity();
-    m_state.textLineMatrix.SetIdentity();
-}
-void CContentParser::SetCharSpacing(double spacing) {
-    m_state.charSpacing = spacing;
-}
-void CContentParser::SetWordSpacing(double spacing) {
-    m_state.wordSpacing = spacing;
-}
-void CContentParser::SetHorizontalScaling(double fraction) {
-    m_state.horizontalScaling = fraction;
-}
-void CContentParser::SetTextLeading(double leading) {
-    m_state.leading = leading;
-}
-void CContentParser::SetTextRenderingMode(int mode) {
-    m_state.textRenderingMode = mode;
-}
-void CContentParser::SetTextRise(double rise) {
-    m_state.textRise = rise;
-}
-void CContentParser::MoveText(double x, double y) {
-    m_state.MoveTextLine(x, y);
-}
-void CContentParser::MoveToNextLine() {
-    MoveText(0, -m_state.leading);
-}
-void CContentParser::SetTextMatrix(const BSE::CTransformMatrix& matrix) {
-    m_state.textMatrix = m_state.textLineMatrix = matrix;
+void CContentParser::ExecutePath(TTokenType type) {
+    const BSE::CPoint start = m_currentPoint;
+    if (type == Oph) {
+        m_currentPoint = m_pathStart;
+        ClosePath();
+        return;
+    }
+    const std::size_t last = type == Opre ? 0 : m_arguments.size() - 2;
+    m_currentPoint = {Number(last), Number(last + 1)};
+    switch (type) {
+    case Opm:
+        m_pathStart = m_currentPoint;
+        MoveTo(Number(0), Number(1));
+        break;
+    case Opl:
+        LineTo(Number(0), Number(1));
+        break;
+    case Opc:
+        CurveTo(Number(0), Number(1), Number(2), Number(3), Number(4), Number(5));
+        break;
+    case Opv:
+        CurveTo(start.x, start.y, Number(0), Number(1), Number(2), Number(3));
+        break;
+    case Opy:
+        CurveTo(Number(0), Number(1), Number(2), Number(3), Number(2), Number(3));
+        break;
+    default:
+        m_pathStart = m_currentPoint;
+        Rectangle(Number(0), Number(1), Number(2), Number(3));
+        break;
+    }
 }
 
-void CContentParser::SetFont(std::string_view name, double size) {
-    const CFont* font = m_context->resources.GetFont(m_document, name);
-    SelectFont(font && font->HasEncoding() ? *font : *m_document.GetFonts().GetFallback(), size);
+void CContentParser::ExecutePainting(TTokenType type) {
+    m_isPathOpen = false;
+    const bool strokes = type != Opf && type != OpF && type != OpfStar;
+    const bool fills = type != OpS && type != Ops;
+    if (type == Ops || type == Opb || type == OpbStar) ClosePath();
+    if (type == Opn) {
+        EndPath();
+        return;
+    }
+    if (fills) SetFillRule(type == OpfStar || type == OpBStar || type == OpbStar);
+    if (!IsVisible()) {
+        EndPath();
+        return;
+    }
+    m_hasPainted = true;
+    if (strokes && fills)
+        FillStroke();
+    else if (strokes)
+        Stroke();
+    else
+        Fill();
 }
-void CContentParser::SelectFont(const CFont& font, double size) {
-    m_state.font = &font;
+
+void CContentParser::ExecuteTextState(TTokenType type) {
+    switch (type) {
+    case OpTc:
+        SetCharSpacing(m_state.charSpacing = Number(0));
+        break;
+    case OpTw:
+        SetWordSpacing(m_state.wordSpacing = Number(0));
+        break;
+    case OpTz:
+        SetHorizontalScaling(m_state.horizontalScaling = Number(0) / 100);
+        break;
+    case OpTL:
+        SetTextLeading(m_state.leading = Number(0));
+        break;
+    case OpTf: {
+        const CFont* font = FindFont(m_context->resources.GetFont(m_arguments[0].text));
+        ChangeFont(font && font->HasEncoding() ? font : m_document.GetFonts().GetFallback(), Number(1));
+        SetFont(m_arguments[0].text, Number(1));
+        break;
+    }
+    case OpTr:
+        if (const auto mode = Choice(7)) SetTextRenderingMode(m_state.textRenderingMode = *mode);
+        break;
+    default:
+        SetTextRise(m_state.textRise = Number(0));
+        break;
+    }
+}
+
+void CContentParser::ChangeFont(const CFont* font, double size) {
+    m_state.font = font;
     m_state.fontSize = size;
 }
 
-void CContentParser::ShowText(std::string_view text) {
-    ShowString(text);
-}
-void CContentParser::ShowTextArray(COperands elements) {
-    for (const COperand& element : elements) {
-        if (element.IsNumber())
-            AdjustText(element.real);
-        else if (element.type == TTokenType::String && !element.text.empty())
-            ShowString(element.text);
+void CContentParser::ExecuteText(TTokenType type) {
+    switch (type) {
+    case OpTD:
+        SetTextLeading(m_state.leading = -Number(1));
+        [[fallthrough]];
+    case OpTd:
+        m_state.MoveTextLine(Number(0), Number(1));
+        MoveText(Number(0), Number(1));
+        return;
+    case OpTm:
+        m_state.textMatrix = m_state.textLineMatrix = Matrix();
+        SetTextMatrix(Matrix());
+        return;
+    case OpDoubleQuote:
+        SetWordSpacing(m_state.wordSpacing = Number(0));
+        SetCharSpacing(m_state.charSpacing = Number(1));
+        [[fallthrough]];
+    case OpQuote:
+    case OpTStar:
+        m_state.MoveTextLine(0, -m_state.leading);
+        MoveToNextLine();
+        break;
+    default:
+        break;
+    }
+    if (type == OpTStar || !IsVisible()) return;
+    m_hasPainted = true;
+    if (type == OpTJ) {
+        const COperands elements = m_arguments.subspan(1, m_arguments.size() - 2);
+        ShowTextArray(elements);
+        ShowElements(elements);
+    } else if (!m_arguments.back().text.empty()) {
+        ShowText(m_arguments.back().text);
+        ShowElements(m_arguments.last(1));
     }
 }
-void CContentParser::ShowString(std::string_view text) {
-    m_state.AdvanceText(text);
+
+void CContentParser::ShowElements(COperands elements) {
+    for (const COperand& element : elements) {
+        if (element.IsNumber()) {
+            AdjustText(element.real);
+            m_state.AdjustText(element.real);
+        } else if (element.type == String && !element.text.empty()) {
+            ShowString(element.text);
+            m_state.AdvanceText(element.text);
+        }
+    }
 }
-void CContentParser::AdjustText(double thousandths) {
-    m_state.AdjustText(thousandths);
+
+void CContentParser::ExecuteColor(TTokenType type) {
+    switch (type) {
+    case OpCS:
+        ChangeColorSpace(true, m_arguments[0].text);
+        break;
+    case Opcs:
+        ChangeColorSpace(false, m_arguments[0].text);
+        break;
+    case OpSC:
+    case OpSCN:
+    case Opsc:
+    case Opscn:
+        ReadColor(type == OpSC || type == OpSCN);
+        break;
+    default:
+        ChangeDeviceColor(type == OpG || type == OpRG || type == OpK);
+        break;
+    }
+}
+
+void CContentParser::ChangeDeviceColor(bool isStroke) {
+    CColorValue color;
+    for (const COperand& operand : m_arguments) color.Add(operand.real);
+    const std::string_view space = color.GetCount() == 1   ? "DeviceGray"
+                                   : color.GetCount() == 3 ? "DeviceRGB"
+                                                           : "DeviceCMYK";
+    ChangeColorSpace(isStroke, space);
+    ChangeColor(isStroke, color, {});
+}
+
+// SC and SCN alike: writers use one for the other.
+void CContentParser::ReadColor(bool isStroke) {
+    COperands components = m_operands;
+    std::string_view pattern;
+    if (!components.empty() && components.back().type == Name) {
+        pattern = components.back().text;
+        components = components.first(components.size() - 1);
+    }
+    const CColorSpace* space = (isStroke ? m_state.stroke : m_state.fill).space;
+    if (pattern.empty() && space) {
+        const auto count = static_cast<std::size_t>(space->GetNComponents());
+        if (components.size() < count || count == 0) {
+            ReportOperator(PDF_E_OPERANDS);
+            return;
+        }
+        components = components.last(count);
+    }
+    CColorValue color;
+    for (const COperand& component : components) {
+        if (!component.IsNumber()) {
+            ReportOperator(PDF_E_OPERANDS);
+            return;
+        }
+        color.Add(component.real);
+    }
+    ChangeColor(isStroke, color, pattern);
+}
+
+void CContentParser::ChangeColorSpace(bool isStroke, std::string_view name) {
+    CColorSpaceCache& cache = m_document.GetColorSpaces();
+    const CColorSpace* space = name.starts_with("Device") ? cache.GetDevice(name) : nullptr;
+    if (!space) space = FindColorSpace(m_context->resources.GetColorSpace(name));
+    if (!space) space = cache.GetDevice(name);
+    if (!space) ReportName(PDF_E_UNKCOLORSPACE, name);
+    CPaint& paint = isStroke ? m_state.stroke : m_state.fill;
+    paint.space = space;
+    paint.color = space ? space->GetInitialColor() : CColorValue();
+    paint.pattern.Reset();
+    isStroke ? SetStrokeColorSpace(name) : SetFillColorSpace(name);
+}
+
+void CContentParser::ChangeColor(bool isStroke, const CColorValue& color, std::string_view pattern) {
+    CPaint& paint = isStroke ? m_state.stroke : m_state.fill;
+    paint.color = color;
+    paint.pattern = pattern.empty() ? CObjectPtr() : m_context->resources.GetPattern(pattern);
+    if (!pattern.empty() && !paint.pattern) ReportName(PDF_E_UNKPAT, pattern);
+    isStroke ? SetStrokeColor(color, pattern) : SetFillColor(color, pattern);
+}
+
+void CContentParser::ExecuteMarkedContent(TTokenType type) {
+    switch (type) {
+    case OpBMC:
+    case OpBDC:
+        EnterMarkedContent(m_arguments[0].text, m_arguments.subspan(1));
+        break;
+    case OpMP:
+    case OpDP:
+        MarkPoint(m_arguments[0].text, m_arguments.subspan(1));
+        break;
+    default:
+        LeaveMarkedContent();
+        break;
+    }
 }
 
 // ISO 32000-1, 8.11.3.2: only properties from the resources can name a layer.
-void CContentParser::BeginMarkedContent(std::string_view tag, COperands properties) {
+void CContentParser::EnterMarkedContent(std::string_view tag, COperands properties) {
     bool isVisible = IsVisible();
     if (!m_ignoresOptionalContent && tag == "OC" && properties.size() == 1) {
         const CObjectPtr membership = m_context->resources.GetProperties(properties[0].text);
         isVisible = isVisible && (!membership || m_document.IsOCVisible(membership));
     }
     m_visibility.push_back(isVisible);
+    BeginMarkedContent(tag, properties);
 }
 
-void CContentParser::EndMarkedContent() {
+void CContentParser::LeaveMarkedContent() {
     if (m_visibility.size() > 1)
         m_visibility.pop_back();
     else
         BSE::Trace(BSE::TraceSeverity::Error, kTag, "Marked content stack underflow.");
+    EndMarkedContent();
 }
 
 void CContentParser::DoXObject(std::string_view name) {
@@ -197,10 +467,13 @@ void CContentParser::DoXObject(std::string_view name) {
     if (!m_ignoresOptionalContent && membership && !m_document.IsOCVisible(membership)) return;
     const CObjectPtr subtype = object["Subtype"];
     const bool isKnown = subtype.IsName("Form") || subtype.IsName("Image");
-    if (subtype.IsName("Form") || (!isKnown && object["BBox"]))
+    if (subtype.IsName("Form") || (!isKnown && object["BBox"])) {
         DoForm(name, object);
-    else if (subtype.IsName("Image") || (!isKnown && object["Width"]))
+    } else if (subtype.IsName("Image") || (!isKnown && object["Width"])) {
+        if (!object.GetStreamObject()) return ReportName(PDF_E_EMPTYXOBJ, name);
+        m_hasPainted = true;
         DoImage(name, object);
+    }
 }
 
 // Whether a form draws itself, or forms nest as they never do in earnest.
@@ -242,11 +515,12 @@ void CContentParser::ParseNested(std::string_view name, const CObjectPtr& object
         ReportName(PDF_E_EMPTYXOBJ, name);
 }
 
-void CContentParser::DoImage(std::string_view name, const CObjectPtr& image) {
-    if (image.GetStreamObject())
-        m_hasPainted = true;
-    else
-        ReportName(PDF_E_EMPTYXOBJ, name);
+const CFont* CContentParser::FindFont(const CObjectPtr& dictionary) {
+    return m_document.GetFonts().Get(dictionary);
+}
+
+const CColorSpace* CContentParser::FindColorSpace(const CObjectPtr& object) {
+    return m_document.GetColorSpaces().Get(object);
 }
 
 std::unique_ptr<CContentParser> CContentParser::CreateParser(BSE::CByteStreamPtr content,

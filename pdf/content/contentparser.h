@@ -28,8 +28,8 @@ public:
     CGraphicsState state;
 };
 
-// Made for one stream and one Parse. Derived classes override the operations below; those that need the state
-// call the base, which does nothing but keep it.
+// Made for one stream and one Parse. Keeps the graphics state itself and calls an operation for every
+// operator. Derived classes override those that they need; none has to call its base.
 //
 // Content of every kind gets through. What is wrong is reported, and left out if other readers ignore it too:
 // an unknown operator, missing or wrong operands, a line without a starting point. Paths and text objects
@@ -59,27 +59,33 @@ protected:
     [[nodiscard]] virtual std::unique_ptr<CParserContext> CreateParserContext(const CObjectPtr& resources,
                                                                               const CParserContext& parent);
 
-    virtual void SaveGraphicsState();
-    // Also called without a saved state; the base reports that.
-    virtual void RestoreGraphicsState();
-    virtual void ConcatMatrix(const BSE::CTransformMatrix& matrix);
-    virtual void SetLineWidth(double width);
-    virtual void SetLineCap(int cap);
-    virtual void SetLineJoin(int join);
-    virtual void SetMiterLimit(double limit);
-    virtual void SetDash(std::span<const double> array, double phase);
-    virtual void SetRenderingIntent(std::string_view name);
-    virtual void SetFlatness(double flatness);
-    // The base calls the operations above, and SelectFont, for the entries that have one.
-    virtual void SetExtGState(std::string_view name);
+    // What a font or colour space of the resources stands for; null when it is none. A derived class may take
+    // another object that is equal.
+    [[nodiscard]] virtual const CFont* FindFont(const CObjectPtr& dictionary);
+    [[nodiscard]] virtual const CColorSpace* FindColorSpace(const CObjectPtr& object);
+
+    // The operations. GetState has changed already when one of these is called; only text moves on
+    // afterwards.
+    virtual void SaveGraphicsState() {}
+    virtual void RestoreGraphicsState() {} // of a state that was saved
+    virtual void ConcatMatrix(const BSE::CTransformMatrix&) {}
+    virtual void SetLineWidth(double) {}
+    virtual void SetLineCap(int) {}
+    virtual void SetLineJoin(int) {}
+    virtual void SetMiterLimit(double) {}
+    virtual void SetDash(std::span<const double> /*array*/, double /*phase*/) {}
+    virtual void SetRenderingIntent(std::string_view) {}
+    virtual void SetFlatness(double) {}
+    // Comes behind the operations above for those of its entries that have one.
+    virtual void SetExtGState(std::string_view /*name*/) {}
 
     // g, rg and the like call these two one after the other, with the name of the device space. A new space
     // brings its initial colour with it.
-    virtual void SetStrokeColorSpace(std::string_view name);
-    virtual void SetFillColorSpace(std::string_view name);
+    virtual void SetStrokeColorSpace(std::string_view /*name*/) {}
+    virtual void SetFillColorSpace(std::string_view /*name*/) {}
     // The pattern's name is empty when there is none. Under an unknown colour space all numbers arrive.
-    virtual void SetStrokeColor(const CColorValue& color, std::string_view pattern);
-    virtual void SetFillColor(const CColorValue& color, std::string_view pattern);
+    virtual void SetStrokeColor(const CColorValue&, std::string_view /*pattern*/) {}
+    virtual void SetFillColor(const CColorValue&, std::string_view /*pattern*/) {}
 
     // Path construction; the first call for a path is MoveTo or Rectangle.
     virtual void MoveTo(double, double) {}
@@ -101,59 +107,55 @@ protected:
     // An indirect object that belongs to no file: the dictionary with its short keys, and the data. Only the
     // filters that code images are left in place.
     virtual void DrawInlineImage(const CObjectPtr&) {}
+    // Finds the XObject and, unless its layer is hidden, passes it on to one of the two below.
     virtual void DoXObject(std::string_view name);
-    // The XObject under this name was found and is one.
+    // Parses the form's content.
     virtual void DoForm(std::string_view name, const CObjectPtr& form);
-    virtual void DoImage(std::string_view name, const CObjectPtr& image);
+    virtual void DoImage(std::string_view /*name*/, const CObjectPtr& /*image*/) {}
     // Runs the content of a form or a tiling pattern through a parser of its own. Without resources it uses
     // those of this stream. What draws itself is reported under the name, and left out.
     void ParseNested(std::string_view name, const CObjectPtr& object, const BSE::CRect& defaultBox,
                      CGraphicsState state);
 
-    virtual void BeginText();
+    virtual void BeginText() {}
     // Text operators outside a text object go on where the last one ended.
     virtual void ResumeText() {}
     virtual void EndText() {}
-    virtual void SetCharSpacing(double spacing);
-    virtual void SetWordSpacing(double spacing);
-    virtual void SetHorizontalScaling(double fraction);
-    virtual void SetTextLeading(double leading);
-    virtual void SetFont(std::string_view name, double size);
-    // The font behind SetFont, or the one of an extended graphics state.
-    virtual void SelectFont(const CFont& font, double size);
-    virtual void SetTextRenderingMode(int mode);
-    virtual void SetTextRise(double rise);
-    virtual void MoveText(double x, double y);
-    // T*, ' and "; the base passes on to MoveText.
-    virtual void MoveToNextLine();
-    virtual void SetTextMatrix(const BSE::CTransformMatrix& matrix);
-    // Tj, ' and "; the base passes on to ShowString.
-    virtual void ShowText(std::string_view text);
-    // Strings and numbers; the base passes on to ShowString and AdjustText.
-    virtual void ShowTextArray(COperands elements);
-    virtual void ShowString(std::string_view text);
-    virtual void AdjustText(double thousandths);
+    virtual void SetCharSpacing(double) {}
+    virtual void SetWordSpacing(double) {}
+    virtual void SetHorizontalScaling(double /*fraction*/) {}
+    virtual void SetTextLeading(double) {}
+    virtual void SetFont(std::string_view /*name*/, double /*size*/) {}
+    virtual void SetTextRenderingMode(int) {}
+    virtual void SetTextRise(double) {}
+    virtual void MoveText(double, double) {}
+    virtual void MoveToNextLine() {} // T*, ' and "
+    virtual void SetTextMatrix(const BSE::CTransformMatrix&) {}
+    // A whole operator; then, for each of its strings and numbers, one of the two below.
+    virtual void ShowText(std::string_view) {} // Tj, ' and "
+    virtual void ShowTextArray(COperands) {}   // TJ
+    virtual void ShowString(std::string_view) {}
+    virtual void AdjustText(double /*thousandths*/) {}
 
     virtual void SetCharWidth(double, double) {}
     virtual void SetCacheDevice(double, double, const BSE::CRect&) {}
 
     // The properties: none, a name, or a dictionary with its brackets.
-    virtual void BeginMarkedContent(std::string_view tag, COperands properties);
+    virtual void BeginMarkedContent(std::string_view /*tag*/, COperands /*properties*/) {}
     virtual void MarkPoint(std::string_view, COperands) {}
-    virtual void EndMarkedContent();
+    virtual void EndMarkedContent() {} // also of what never began
 
     [[nodiscard]] IContentDocument& GetDocument() const { return m_document; }
     // Only while Parse runs.
     [[nodiscard]] CParserContext& GetContext() const { return *m_context; }
     [[nodiscard]] const CGraphicsState& GetState() const { return m_state; }
-    [[nodiscard]] std::size_t GetSavedStateCount() const { return m_savedStates.GetDepth(); }
     [[nodiscard]] const BSE::CRect& GetBox() const { return m_box; }
     [[nodiscard]] int GetRotation() const { return m_rotation; }
     [[nodiscard]] bool IsVisible() const { return m_visibility.back(); }
     void SetPainted() { m_hasPainted = true; }
-    // For content that is written again: numbers beyond what readers accept reach the operations cut down to
-    // it.
-    void ClampNumbers();
+    // For content that is written again: numbers beyond what readers accept are cut down to it, those beyond
+    // the limit of PDF/A-1 reported.
+    void CheckNumbers();
 
     void ReportOperator(std::uint32_t code);
     void ReportName(std::uint32_t code, std::string_view name);
@@ -179,7 +181,7 @@ private:
     void DropOperands();
     void Execute(const COperator& operation);
     [[nodiscard]] bool TakeOperands(const COperator& operation);
-    void ClampOperands();
+    void CheckOperands();
     [[nodiscard]] bool CheckPlace(const COperator& operation);
 
     // The arguments of the operator being executed.
@@ -195,11 +197,19 @@ private:
     void ExecuteText(TTokenType type);
     void ExecuteColor(TTokenType type);
     void ExecuteMarkedContent(TTokenType type);
-    void SetDeviceColor(bool isStroke);
-    void SetColor(bool isStroke);
-    void SetPaintSpace(CPaint& paint, std::string_view name);
-    void SetPaint(CPaint& paint, const CColorValue& color, std::string_view pattern);
-    void ApplyExtGStateEntry(std::string_view key, const CObjectPtr& value);
+    void Save();
+    void Restore();
+    void ChangeDash(std::vector<double> array, double phase);
+    void ChangeExtGState(std::string_view name);
+    void ChangeExtGStateEntry(std::string_view key, const CObjectPtr& value);
+    void ChangeFont(const CFont* font, double size);
+    void ChangeColorSpace(bool isStroke, std::string_view name);
+    void ChangeColor(bool isStroke, const CColorValue& color, std::string_view pattern);
+    void ChangeDeviceColor(bool isStroke);
+    void ReadColor(bool isStroke);
+    void ShowElements(COperands elements);
+    void EnterMarkedContent(std::string_view tag, COperands properties);
+    void LeaveMarkedContent();
     void ReadInlineImage();
     [[nodiscard]] bool CanReport();
     [[nodiscard]] bool IsDrawing(const CObjectPtr& form) const;

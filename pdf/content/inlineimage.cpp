@@ -57,9 +57,8 @@ public:
 class CReader {
 public:
     CReader(CContentScanner& scanner, const BSE::CObjectPtr<BSE::CBufferStream>& content,
-            CResources& resources, IContentDocument& document, std::size_t& decodingLeft)
-        : m_scanner(scanner), m_content(content), m_resources(resources), m_document(document),
-          m_decodingLeft(decodingLeft) {}
+            const CResources& resources, std::size_t& decodingLeft)
+        : m_scanner(scanner), m_content(content), m_resources(resources), m_decodingLeft(decodingLeft) {}
 
     CInlineImage Read();
 
@@ -81,8 +80,7 @@ private:
 
     CContentScanner& m_scanner;
     const BSE::CObjectPtr<BSE::CBufferStream>& m_content;
-    CResources& m_resources;
-    IContentDocument& m_document;
+    const CResources& m_resources;
     std::size_t& m_decodingLeft;
 
     COperand m_token;
@@ -98,6 +96,7 @@ private:
     std::size_t m_begin = 0; // of the data, in the content
     std::size_t m_end = 0;
     bool m_isVerbatim = true; // the data are those in the content, not what came of them
+    bool m_isWhole = false;   // nothing is missing, wherever EI is
     Bytes m_data;
 };
 
@@ -105,6 +104,7 @@ CInlineImage CReader::Read() {
     if (!ReadDictionary()) return {};
     const Bytes& content = m_content->GetBuffer();
     m_begin = m_scanner.GetPos();
+    if (m_begin + 1 < content.size() && content[m_begin] == '\r' && content[m_begin + 1] == '\n') ++m_begin;
     if (m_begin < content.size() && common::IsWhiteSpace(content[m_begin])) ++m_begin;
     static_cast<CIndirectObject&>(*m_image).SetLoaded(m_dictionary, {});
     ReadFilters();
@@ -114,9 +114,9 @@ CInlineImage CReader::Read() {
     // A decoder that lost its way in damaged data has run past EI, perhaps into the next image.
     std::optional<std::size_t> end = FindEnd(m_end, m_end + kLongestGap);
     if (!end) end = FindEnd(m_begin, content.size());
-    m_scanner.SetPos(end ? *end + 2 : content.size());
-    if (!end) return {};
-    if (m_isVerbatim) m_data = GetContent(*end < m_end ? *end - 1 : m_end);
+    m_scanner.SetPos(end ? *end + 2 : m_isWhole ? m_end : content.size());
+    if (!end && !m_isWhole) return {};
+    if (m_isVerbatim) m_data = GetContent(end && *end < m_end ? *end - 1 : m_end);
 
     CInlineImage image;
     if (m_filters.empty() && size > 0 && m_decodingLeft > 0) {
@@ -224,12 +224,10 @@ void CReader::KeepFiltersFrom(std::size_t first) {
 
 // 0 when the colour space can't be made out.
 int CReader::CountComponents() const {
-    const CObjectPtr space = m_dictionary["CS"];
+    CObjectPtr space = m_dictionary["CS"];
     if (!space || m_dictionary["IM"].GetBoolean()) return 1;
-    if (space.IsName()) {
-        const CColorSpace* known = m_resources.GetColorSpace(m_document, space.GetName());
-        return known ? known->GetNComponents() : 0;
-    }
+    if (space.IsName() && !space.GetName().starts_with("Device"))
+        if (const CObjectPtr resource = m_resources.GetColorSpace(space.GetName())) space = resource;
     // The base of an indexed space may be a resource too, but doesn't matter.
     if (space[0].IsName("Indexed") || space[0].IsName("I")) return 1;
     return ReadColorSpace(space).components;
@@ -254,10 +252,14 @@ void CReader::ReadData(std::size_t plainSize) {
     // Few bytes can ask for a large image.
     const bool isAffordable = plainSize < m_decodingLeft;
     m_decodingLeft -= std::min(m_decodingLeft, plainSize);
-    if (!m_filters.empty() && (staysCoded || plainSize > 0) && isAffordable && Decode()) return;
+    if (!m_filters.empty() && (staysCoded || plainSize > 0) && isAffordable && Decode()) {
+        m_isWhole = m_isVerbatim || m_data.size() >= plainSize;
+        return;
+    }
     // What can't be read stays as it is, up to EI.
     m_isVerbatim = true;
     m_end = m_begin + (m_filters.empty() ? std::min(plainSize, left) : 0);
+    m_isWhole = m_end > m_begin && m_end - m_begin == plainSize;
     if (m_end == m_begin) {
         const std::size_t end = FindEnd(m_begin, m_content->GetBuffer().size()).value_or(m_begin);
         m_end = end > m_begin ? end - 1 : end;
@@ -291,6 +293,8 @@ bool CReader::Decode() {
                 data.resize(size * 2);
             data.resize(size);
         }
+        // Broken data without a single sample must not become a black image.
+        if (filter->HasFailed() || (data.empty() && !isImageFilter)) return false;
         filter->SkipToEnd();
         if (i == 0) m_end = m_begin + static_cast<std::size_t>(source->GetPos());
         m_decodingLeft -= std::min(m_decodingLeft, m_end - m_begin);
@@ -315,7 +319,7 @@ Bytes CReader::GetContent(std::size_t end) const {
 bool CReader::IsEndAt(std::size_t position) const {
     const Bytes& content = m_content->GetBuffer();
     return position + 2 <= content.size() && content[position] == 'E' && content[position + 1] == 'I' &&
-           (position + 2 == content.size() || common::IsWhiteSpace(content[position + 2]));
+           (position + 2 == content.size() || !common::IsRegular(content[position + 2]));
 }
 
 // Sample data may hold these two letters as well; only behind the real ones there is text.
@@ -342,8 +346,8 @@ std::optional<std::size_t> CReader::FindEnd(std::size_t from, std::size_t to) co
 } // namespace
 
 CInlineImage ReadInlineImage(CContentScanner& scanner, const BSE::CObjectPtr<BSE::CBufferStream>& content,
-                             CResources& resources, IContentDocument& document, std::size_t& decodingLeft) {
-    return CReader(scanner, content, resources, document, decodingLeft).Read();
+                             const CResources& resources, std::size_t& decodingLeft) {
+    return CReader(scanner, content, resources, decodingLeft).Read();
 }
 
 } // namespace PDF

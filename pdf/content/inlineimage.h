@@ -16,14 +16,14 @@ struct CInlineImage {
     std::size_t foundSize = 0;
 };
 
-// Reads from behind BI to behind EI. The data tell themselves where they end; only when EI isn't there it is
-// searched for. Without any the rest of the content belongs to the image, and is lost with it.
+// Reads from behind BI to behind EI. Data that can't be decoded stay as they are. The data tell themselves
+// where they end; only when EI isn't there it is searched for. Without any the rest of the content belongs to
+// an image that isn't whole, and is lost with it.
 //
 // Damaged data may send the decoder through all that follows, and the next image again. What it reads is
 // taken off `decodingLeft`; when nothing is left, images stay as they are.
 [[nodiscard]] CInlineImage ReadInlineImage(CContentScanner& scanner,
                                            const BSE::CObjectPtr<BSE::CBufferStream>& content,
-                                           CResources& resources, IContentDocument& document,
-                                           std::size_t& decodingLeft);
+                                           const CResources& resources, std::size_t& decodingLeft);
 
 } // namespace PDF

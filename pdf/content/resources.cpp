@@ -9,12 +9,6 @@ constexpr std::string_view kTag = "PDF Resources";
 
 } // namespace
 
-void CResources::SetObject(CObjectPtr dictionary) {
-    m_dictionary = std::move(dictionary);
-    m_fonts.clear();
-    m_colorSpaces.clear();
-}
-
 CObjectPtr CResources::GetResource(std::string_view category, std::string_view name) const {
     return m_dictionary[category][name];
 }
@@ -25,24 +19,10 @@ CObjectPtr CResources::GetXObject(std::string_view name) const {
     return object;
 }
 
-const CFont* CResources::GetFont(IContentDocument& document, std::string_view name) {
-    if (const auto known = m_fonts.find(name); known != m_fonts.end()) return known->second;
-    const CObjectPtr dictionary = GetResource("Font", name);
-    if (!dictionary) BSE::Trace(BSE::TraceSeverity::Error, kTag, "Font resource not found %s", name);
-    const CFont* font = document.GetFonts().Get(dictionary);
-    m_fonts.emplace(name, font);
+CObjectPtr CResources::GetFont(std::string_view name) const {
+    const CObjectPtr font = GetResource("Font", name);
+    if (!font) BSE::Trace(BSE::TraceSeverity::Error, kTag, "Font resource not found %s", name);
     return font;
-}
-
-const CColorSpace* CResources::GetColorSpace(IContentDocument& document, std::string_view name) {
-    CColorSpaceCache& cache = document.GetColorSpaces();
-    if (name.starts_with("Device"))
-        if (const CColorSpace* device = cache.GetDevice(name)) return device;
-    if (const auto known = m_colorSpaces.find(name); known != m_colorSpaces.end()) return known->second;
-    const CColorSpace* space = cache.Get(GetResource("ColorSpace", name));
-    if (!space) space = cache.GetDevice(name); // Pattern, and the short names of inline images
-    m_colorSpaces.emplace(name, space);
-    return space;
 }
 
 std::string CResources::AddFont(IContentDocument* document, const CObjectPtr& font) {

@@ -3,19 +3,16 @@
 
 #include "pdf/content/contentdocument.h"
 
-#include <functional>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 
 namespace PDF {
 
-// Finds resources by the names that content uses, and names new ones. Fonts and colour spaces come back as
-// the document's own, looked up once a name. The dictionary may be empty: then nothing is found or added.
+// Finds resources by the names that content uses, and names new ones. The dictionary may be empty: then
+// nothing is found or added.
 class CResources {
 public:
     explicit CResources(CObjectPtr dictionary = {}) : m_dictionary(std::move(dictionary)) {}
-    void SetObject(CObjectPtr dictionary);
     [[nodiscard]] const CObjectPtr& GetObject() const { return m_dictionary; }
 
     [[nodiscard]] CObjectPtr GetResource(std::string_view category, std::string_view name) const;
@@ -27,10 +24,12 @@ public:
         return GetResource("Properties", name);
     }
     [[nodiscard]] CObjectPtr GetShading(std::string_view name) const { return GetResource("Shading", name); }
-    // These three trace what they don't find.
+    [[nodiscard]] CObjectPtr GetColorSpace(std::string_view name) const {
+        return GetResource("ColorSpace", name);
+    }
+    // These two trace what they don't find.
     [[nodiscard]] CObjectPtr GetXObject(std::string_view name) const;
-    [[nodiscard]] const CFont* GetFont(IContentDocument& document, std::string_view name);
-    [[nodiscard]] const CColorSpace* GetColorSpace(IContentDocument& document, std::string_view name);
+    [[nodiscard]] CObjectPtr GetFont(std::string_view name) const;
 
     // The name under which content may use the object: the one it has already, or a new one such as F3 or
     // X12. Without a document the numbers count the entries of the category.
@@ -44,15 +43,7 @@ private:
     std::string AddResource(IContentDocument* document, std::string_view category, std::string_view prefix,
                             const CObjectPtr& object);
 
-    struct NameHash : std::hash<std::string_view> {
-        using is_transparent = void;
-    };
-    template <typename T>
-    using NameMap = std::unordered_map<std::string, const T*, NameHash, std::equal_to<>>;
-
     CObjectPtr m_dictionary;
-    NameMap<CFont> m_fonts;
-    NameMap<CColorSpace> m_colorSpaces;
 };
 
 } // namespace PDF

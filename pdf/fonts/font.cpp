@@ -94,10 +94,10 @@ double CFont::GetWidth(std::uint32_t code) const {
 }
 
 const CFont* CFontCache::Get(const CObjectPtr& dictionary) {
+    // Asking what the object is would load it again.
+    if (const auto known = m_fonts.find(dictionary.Get()); known != m_fonts.end()) return known->second.get();
     if (!dictionary.IsDictionary()) return nullptr;
-    std::unique_ptr<CFont>& font = m_fonts[dictionary.Get()];
-    if (!font) font = std::make_unique<CFont>(dictionary);
-    return font.get();
+    return m_fonts.emplace(dictionary.Get(), std::make_unique<CFont>(dictionary)).first->second.get();
 }
 
 const CFont* CFontCache::GetFallback() {

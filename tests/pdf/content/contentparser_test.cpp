@@ -42,7 +42,7 @@ TEST(ContentParser, CallsOneOperationForEachOperator) {
         {"0 0 9 9 re W* n", "rectangle 0 0 9 9\neven-odd\nclip\nend\n", {}},
         {"[3 1] 2 d[]0 d", "dash 2 2\ndash 0 0\n", {}},
         {"BT 12 TL 0 -5 TD T* (a\\)\\101) ' [(b) -250 <6364> ()] TJ ET",
-         "begin\nnext 0 -5\nnext 0 -5\nnext 0 -5\nshow a)A\nshow b\nadjust -250\nshow cd\nendtext\n",
+         "begin\nnext 0 -5\nnext line\nnext line\nshow a)A\nshow b\nadjust -250\nshow cd\nendtext\n",
          {}},
         {"/P <</MCID 3>> BDC /Span /On BDC /Q BMC EMC EMC EMC", "mark P 4\nmark Span 1\nmark Q 0\n", {}},
         {"/G gs", "width 3\n", {}},
@@ -92,7 +92,7 @@ TEST(ContentParser, GoesOnBehindMistakes) {
         {"/X Do /X gs /X cs 1 2 scn /X sh",
          "color  1 2\nshading X\n",
          {PDF_E_UNKXOBJ, PDF_E_UNKGS, PDF_E_UNKCOLORSPACE}},
-        {"Q 1 w", "Q\nwidth 1\n", {PDF_E_GSSTACK}},
+        {"Q 1 w", "width 1\n", {PDF_E_GSSTACK}},
     };
     Check(cases);
 }
@@ -137,7 +137,7 @@ TEST(ContentParser, EndsNestingSomewhere) {
 TEST(ContentParser, ClampsNumbersForContentThatIsWrittenAgain) {
     CTestDocument document;
     CRecorder recorder(document, "10000000000 -1e5 w 10000000000 w -99999999999.5 0 m n");
-    recorder.ClampNumbers();
+    recorder.CheckNumbers();
     PDF::CParserContext context(document, {});
     ASSERT_TRUE(recorder.Parse(context));
     EXPECT_EQ(recorder.lastState.lineWidth, 2147483647);

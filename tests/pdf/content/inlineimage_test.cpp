@@ -114,7 +114,13 @@ TEST(InlineImage, IsReadWhateverIsWrongWithIt) {
         {"BI /W 2 /H 2 /BPC 8 /CS /G /F /Unknown ID xyz\nEI 5 w", "image\nwidth 5\n", "xyz", {}},
         {"BI /W 9999999 /H 9999999 /BPC 8 /CS /RGB /F /Fl ID xyz\nEI 5 w", "image\nwidth 5\n", "xyz", {}},
         {"BI /W 2 /H 2 Q 5 w", "width 5\n", "", {PDF_E_OPERANDS}},
-        {"BI /W 2 /H 2 /BPC 8 ID ab 5 w", "", "", {PDF_E_OPERANDS}},
+        {"BI /W 9 /H 2 /BPC 8 /F /Unknown ID ab 5 w", "", "", {PDF_E_OPERANDS}},
+        // Whole without EI; in front of what isn't white space; behind a line end of two bytes.
+        {"BI /W 2 /H 2 /BPC 8 /CS /G /F /AHx ID 61626364> 5 w", "image\nwidth 5\n", "abcd", {}},
+        {"BI /W 2 /H 2 /BPC 8 /CS /G ID abcd EI/P BMC 5 w", "image\nmark P 0\nwidth 5\n", "abcd", {}},
+        {"BI /W 2 /H 2 /BPC 8 /CS /G ID\r\nabcd EI 5 w", "image\nwidth 5\n", "abcd", {}},
+        // No sample can be had from these: a black image would be a lie.
+        {"BI /W 2 /H 2 /BPC 8 /CS /G /F /Fl ID garbage EI 5 w", "image\nwidth 5\n", "garbage", {}},
         {"/OC /Off BDC BI /W 1 /H 1 /BPC 8 ID a EI EMC 5 w", "mark OC 1\nimage\nwidth 5\n", "a", {}},
     };
     for (const Case& test : cases) {

@@ -28,7 +28,7 @@ public:
     CPaintingRecorder(CTestDocument& document, std::string_view content)
         : CContentParser(document, CRecorder::MakeStream(content), {0, 0, 100, 100}, 0) {
         SetIgnoreOptionalContent(true);
-        ClampNumbers();
+        CheckNumbers();
     }
     std::vector<CPainting> paintings;
 
@@ -66,7 +66,6 @@ protected:
         Add("text " + std::string(text), GetState().textRenderingMode % 4 != 0, true);
         AddTextState();
         AddMatrix(GetState().textMatrix);
-        CContentParser::ShowString(text);
     }
     void BeginMarkedContent(std::string_view tag, PDF::COperands properties) override {
         paintings.push_back({"mark " + std::string(tag), {static_cast<double>(properties.size())}});

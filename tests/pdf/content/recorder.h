@@ -60,7 +60,7 @@ public:
             std::span(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size()));
     }
 
-    using CContentParser::ClampNumbers;
+    using CContentParser::CheckNumbers;
     std::string log;
     std::vector<PDF::CObjectPtr> images;
     PDF::CGraphicsState lastState;
@@ -82,15 +82,12 @@ protected:
         Log("form", box.x1, box.y1, box.x2, box.y2);
         return CContentParser::CreateParser(std::move(content), box);
     }
-    void SaveGraphicsState() override { CContentParser::SaveGraphicsState(), Log("q"); }
-    void RestoreGraphicsState() override { CContentParser::RestoreGraphicsState(), Log("Q"); }
-    void SetLineWidth(double width) override { CContentParser::SetLineWidth(width), Log("width", width); }
-    void SetLineCap(int cap) override { CContentParser::SetLineCap(cap), Log("cap", cap); }
-    void SetFlatness(double value) override { CContentParser::SetFlatness(value), Log("flatness", value); }
-    void SetDash(std::span<const double> array, double phase) override {
-        CContentParser::SetDash(array, phase);
-        Log("dash", array.size(), phase);
-    }
+    void SaveGraphicsState() override { Log("q"); }
+    void RestoreGraphicsState() override { Log("Q"); }
+    void SetLineWidth(double width) override { Log("width", width); }
+    void SetLineCap(int cap) override { Log("cap", cap); }
+    void SetFlatness(double value) override { Log("flatness", value); }
+    void SetDash(std::span<const double> array, double phase) override { Log("dash", array.size(), phase); }
     void MoveTo(double x, double y) override { Log("move", x, y); }
     void LineTo(double x, double y) override { Log("line", x, y); }
     void CurveTo(double a, double b, double c, double d, double e, double f) override {
@@ -110,22 +107,18 @@ protected:
         Log("image");
     }
     void SetFillColor(const PDF::CColorValue& color, std::string_view pattern) override {
-        CContentParser::SetFillColor(color, pattern);
         std::string text(pattern);
         for (const double component : color.GetComponents()) text += PDF::Format(" %f", component);
         LogText("color", text);
     }
-    void BeginText() override { CContentParser::BeginText(), Log("begin"); }
+    void BeginText() override { Log("begin"); }
     void ResumeText() override { Log("resume"); }
     void EndText() override { Log("endtext"); }
-    void MoveText(double x, double y) override { CContentParser::MoveText(x, y), Log("next", x, y); }
-    void ShowString(std::string_view text) override {
-        CContentParser::ShowString(text);
-        LogText("show", text);
-    }
-    void AdjustText(double amount) override { CContentParser::AdjustText(amount), Log("adjust", amount); }
+    void MoveText(double x, double y) override { Log("next", x, y); }
+    void MoveToNextLine() override { Log("next line"); }
+    void ShowString(std::string_view text) override { LogText("show", text); }
+    void AdjustText(double amount) override { Log("adjust", amount); }
     void BeginMarkedContent(std::string_view tag, PDF::COperands properties) override {
-        CContentParser::BeginMarkedContent(tag, properties);
         LogText("mark", std::string(tag) + " " + std::to_string(properties.size()));
     }
 };

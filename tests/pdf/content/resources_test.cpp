@@ -42,21 +42,24 @@ TEST(Resources, FindColorSpaces) {
         {"Uncolored", "Pattern", 0, {}},
     };
     CTestDocument document;
-    CResources resources(ParseResources("<< /ColorSpace << /Lab [/Lab << /Range [5 9 -9 9] >>]"
-                                        "   /Spots [/DeviceN [/A /B] /DeviceRGB null]"
-                                        "   /Palette [/Indexed /DeviceRGB 1 <000000FFFFFF>]"
-                                        "   /Uncolored [/Pattern /DeviceCMYK] >> >>"));
+    CParserContext context(document, ParseResources("<< /ColorSpace << /Lab [/Lab << /Range [5 9 -9 9] >>]"
+                                                    "   /Spots [/DeviceN [/A /B] /DeviceRGB null]"
+                                                    "   /Palette [/Indexed /DeviceRGB 1 <000000FFFFFF>]"
+                                                    "   /Uncolored [/Pattern /DeviceCMYK] >> >>"));
     for (const Case& test : cases) {
         SCOPED_TRACE(test.name);
-        const CColorSpace* space = resources.GetColorSpace(document, test.name);
+        CRecorder recorder(document, "/" + std::string(test.name) + " cs BT");
+        ASSERT_TRUE(recorder.Parse(context));
+        const CColorSpace* space = recorder.lastState.fill.space;
         ASSERT_EQ(space != nullptr, !test.family.empty());
         if (!space) continue;
         EXPECT_EQ(space->GetFamilyName(), test.family);
         EXPECT_EQ(space->GetNComponents(), test.components);
-        EXPECT_EQ(space->GetInitialColor(), test.initial);
+        EXPECT_EQ(recorder.lastState.fill.color, test.initial);
+        if (test.name == "Uncolored") {
+            EXPECT_EQ(space->GetBaseColorSpace(), document.GetColorSpaces().GetDevice("DeviceCMYK"));
+        }
     }
-    EXPECT_EQ(resources.GetColorSpace(document, "Uncolored")->GetBaseColorSpace(),
-              document.GetColorSpaces().GetDevice("DeviceCMYK"));
 }
 
 } // namespace
