@@ -1,32 +1,10 @@
 #include "pdf/color/colorspace.h"
 
 #include "common/depthguard.h"
-#include "pdf/core/imageinfo.h"
 
 #include <vector>
 
 namespace PDF {
-namespace {
-
-// By family code.
-constexpr std::string_view kFamilyNames[] = {"DeviceGray", "DeviceRGB",  "DeviceCMYK", "CalGray",
-                                             "CalRGB",     "Lab",        "ICCBased",   "Indexed",
-                                             "Pattern",    "Separation", "DeviceN"};
-
-struct DeviceSpace {
-    std::string_view name;
-    std::string_view abbreviation;
-    TColorSpaceFamily family;
-    int components;
-};
-constexpr DeviceSpace kDeviceSpaces[] = {
-    {"DeviceGray", "G", TColorSpaceFamily::DeviceGray, 1},
-    {"DeviceRGB", "RGB", TColorSpaceFamily::DeviceRGB, 3},
-    {"DeviceCMYK", "CMYK", TColorSpaceFamily::DeviceCMYK, 4},
-    {"Pattern", "", TColorSpaceFamily::Pattern, 0},
-};
-
-} // namespace
 
 CColorValue::CColorValue(const CObjectPtr& array) {
     std::vector<double> components;
@@ -42,10 +20,6 @@ CObjectPtr CColorValue::ToArray() const {
 
 CColorSpace::CColorSpace(TColorSpaceFamily family, int components, CObjectPtr object, const CColorSpace* base)
     : m_family(family), m_components(components), m_object(std::move(object)), m_base(base) {}
-
-std::string_view CColorSpace::GetFamilyName() const {
-    return kFamilyNames[static_cast<int>(m_family)];
-}
 
 CColorValue CColorSpace::GetInitialColor() const {
     std::vector<double> color(std::min(m_components, CColorValue::kMost), 0);
@@ -78,21 +52,14 @@ CColorValue CColorSpace::GetInitialColor() const {
 }
 
 const CColorSpace* CColorSpaceCache::GetDevice(std::string_view name) {
-    for (const DeviceSpace& device : kDeviceSpaces)
-        if (!name.empty() && (name == device.name || name == device.abbreviation))
-            return GetDevice(device.family);
-    return nullptr;
+    const auto family = FindColorSpaceFamily(name);
+    return family ? GetDevice(*family) : nullptr;
 }
 
 const CColorSpace* CColorSpaceCache::GetDevice(TColorSpaceFamily family) {
-    for (std::size_t i = 0; i < std::size(kDeviceSpaces); ++i) {
-        if (kDeviceSpaces[i].family != family) continue;
-        if (!m_device[i])
-            m_device[i] =
-                std::make_unique<CColorSpace>(family, kDeviceSpaces[i].components, CObjectPtr(), nullptr);
-        return m_device[i].get();
-    }
-    return nullptr;
+    if (family > TColorSpaceFamily::DeviceCMYK && family != TColorSpaceFamily::Pattern) return nullptr;
+    return &m_device.try_emplace(family, family, GetComponentCount(family), CObjectPtr(), nullptr)
+                .first->second;
 }
 
 const CColorSpace* CColorSpaceCache::Get(const CObjectPtr& object) {
@@ -109,16 +76,12 @@ const CColorSpace* CColorSpaceCache::Get(const CObjectPtr& object) {
 }
 
 std::unique_ptr<CColorSpace> CColorSpaceCache::Create(const CObjectPtr& object) {
-    const std::string_view name = object[0].GetName();
-    if (name == "Pattern")
-        return std::make_unique<CColorSpace>(TColorSpaceFamily::Pattern, 0, object, Get(object[1]));
-    if (name == "Indexed" || name == "I")
-        return std::make_unique<CColorSpace>(TColorSpaceFamily::Indexed, 1, object, Get(object[1]));
+    const auto family = FindColorSpaceFamily(object[0].GetName());
+    if (family == TColorSpaceFamily::Pattern || family == TColorSpaceFamily::Indexed)
+        return std::make_unique<CColorSpace>(*family, GetComponentCount(*family), object, Get(object[1]));
     const CColorSpaceInfo info = ReadColorSpace(object);
-    const auto* family = std::ranges::find(kFamilyNames, info.family);
-    if (family == std::end(kFamilyNames) || info.components <= 0) return nullptr;
-    return std::make_unique<CColorSpace>(static_cast<TColorSpaceFamily>(family - kFamilyNames),
-                                         info.components, object, nullptr);
+    if (!info.family) return nullptr;
+    return std::make_unique<CColorSpace>(*info.family, info.components, object, nullptr);
 }
 
 } // namespace PDF

@@ -2,28 +2,14 @@
 #pragma once
 
 #include "pdf/color/colorvalue.h"
-#include "pdf/core/object.h"
+#include "pdf/core/imageinfo.h"
 
-#include <array>
+#include <map>
 #include <memory>
 #include <string_view>
 #include <unordered_map>
 
 namespace PDF {
-
-enum class TColorSpaceFamily {
-    DeviceGray = 0,
-    DeviceRGB = 1,
-    DeviceCMYK = 2,
-    CalGray = 3,
-    CalRGB = 4,
-    Lab = 5,
-    ICCBased = 6,
-    Indexed = 7,
-    Pattern = 8,
-    Separation = 9,
-    DeviceN = 10,
-};
 
 // Belongs to the cache that made it; two pointers are equal when they mean the same space of one document.
 class CColorSpace {
@@ -31,7 +17,7 @@ public:
     CColorSpace(TColorSpaceFamily family, int components, CObjectPtr object, const CColorSpace* base);
 
     [[nodiscard]] TColorSpaceFamily GetFamily() const { return m_family; }
-    [[nodiscard]] std::string_view GetFamilyName() const;
+    [[nodiscard]] std::string_view GetFamilyName() const { return GetName(m_family); }
     [[nodiscard]] bool IsDevice() const { return m_family <= TColorSpaceFamily::DeviceCMYK; }
     // 0 for Pattern: the colour of an uncoloured pattern has the components of its base.
     [[nodiscard]] int GetNComponents() const { return m_components; }
@@ -68,7 +54,7 @@ private:
         std::unique_ptr<CColorSpace> space;
     };
     std::unordered_map<const CObject*, Entry> m_spaces;
-    std::array<std::unique_ptr<CColorSpace>, 4> m_device;
+    std::map<TColorSpaceFamily, CColorSpace> m_device;
     int m_depth = 0;
 };
 

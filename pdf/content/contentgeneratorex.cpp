@@ -13,13 +13,13 @@ namespace {
 
 // The operators that select a device space together with a colour.
 struct CDeviceOperators {
-    std::string_view space;
-    int components;
+    TColorSpaceFamily space;
     std::string_view stroke;
     std::string_view fill;
 };
-constexpr CDeviceOperators kDevices[] = {
-    {"DeviceGray", 1, "G", "g"}, {"DeviceRGB", 3, "RG", "rg"}, {"DeviceCMYK", 4, "K", "k"}};
+constexpr CDeviceOperators kDevices[] = {{TColorSpaceFamily::DeviceGray, "G", "g"},
+                                         {TColorSpaceFamily::DeviceRGB, "RG", "rg"},
+                                         {TColorSpaceFamily::DeviceCMYK, "K", "k"}};
 
 // PDF/A-1 allows no larger real numbers.
 constexpr double kLargestMove = 32767;
@@ -121,10 +121,9 @@ std::string CContentGeneratorEx::AddColorSpace(const CColorSpace& space) {
 
 void CContentGeneratorEx::SetColorSpace(CPaintState& paint, std::string_view name) {
     paint.space = name;
-    paint.color = name == "DeviceGray"   ? CColorValue{0}
-                  : name == "DeviceRGB"  ? CColorValue{0, 0, 0}
-                  : name == "DeviceCMYK" ? CColorValue{0, 0, 0, 1}
-                                         : CColorValue();
+    const CColorSpace* device =
+        name.starts_with("Device") ? m_document.GetColorSpaces().GetDevice(name) : nullptr;
+    paint.color = device ? device->GetInitialColor() : CColorValue();
     paint.pattern.clear();
     m_isChanged = true;
 }
@@ -417,8 +416,8 @@ void CContentGeneratorEx::UpdatePaint(CPaintState CState::*member, bool isStroke
     if (wanted == written) return;
 
     for (const CDeviceOperators& device : kDevices) {
-        if (wanted.space != device.space || wanted.color.GetCount() != device.components ||
-            !wanted.pattern.empty())
+        if (wanted.space != GetName(device.space) ||
+            wanted.color.GetCount() != GetComponentCount(device.space) || !wanted.pattern.empty())
             continue;
         WriteColor(wanted.color, {}, isStroke ? device.stroke : device.fill);
         written = wanted;

@@ -10,7 +10,7 @@
 namespace PDF {
 namespace {
 
-using enum TTokenType;
+using enum TOperator;
 
 constexpr std::string_view kTag = "PDF Content Parser";
 constexpr int kDeepestForm = 100;
@@ -21,7 +21,7 @@ constexpr std::size_t kMostSavedStates = 4096;
 
 void CContentParser::Execute(const COperator& operation) {
     if (!TakeOperands(operation) || !CheckPlace(operation)) return;
-    const TTokenType type = operation.type;
+    const TOperator type = operation.type;
     switch (operation.category) {
     case TOperatorCategory::GeneralState:
     case TOperatorCategory::SpecialState:
@@ -100,7 +100,7 @@ double CContentParser::Within(double lowest, double highest) {
     return std::clamp(value, lowest, highest);
 }
 
-void CContentParser::ExecuteState(TTokenType type) {
+void CContentParser::ExecuteState(TOperator type) {
     constexpr double unlimited = std::numeric_limits<double>::infinity();
     switch (type) {
     case Opq:
@@ -204,7 +204,7 @@ void CContentParser::ChangeExtGStateEntry(std::string_view key, const CObjectPtr
     }
 }
 
-void CContentParser::ExecutePath(TTokenType type) {
+void CContentParser::ExecutePath(TOperator type) {
     const BSE::CPoint start = m_currentPoint;
     if (type == Oph) {
         m_currentPoint = m_pathStart;
@@ -237,7 +237,7 @@ void CContentParser::ExecutePath(TTokenType type) {
     }
 }
 
-void CContentParser::ExecutePainting(TTokenType type) {
+void CContentParser::ExecutePainting(TOperator type) {
     m_isPathOpen = false;
     const bool strokes = type != Opf && type != OpF && type != OpfStar;
     const bool fills = type != OpS && type != Ops;
@@ -260,7 +260,7 @@ void CContentParser::ExecutePainting(TTokenType type) {
         Fill();
 }
 
-void CContentParser::ExecuteTextState(TTokenType type) {
+void CContentParser::ExecuteTextState(TOperator type) {
     switch (type) {
     case OpTc:
         SetCharSpacing(m_state.charSpacing = Number(0));
@@ -294,7 +294,7 @@ void CContentParser::ChangeFont(const CFont* font, double size) {
     m_state.fontSize = size;
 }
 
-void CContentParser::ExecuteText(TTokenType type) {
+void CContentParser::ExecuteText(TOperator type) {
     switch (type) {
     case OpTD:
         SetTextLeading(m_state.leading = -Number(1));
@@ -336,14 +336,14 @@ void CContentParser::ShowElements(COperands elements) {
         if (element.IsNumber()) {
             AdjustText(element.real);
             m_state.AdjustText(element.real);
-        } else if (element.type == String && !element.text.empty()) {
+        } else if (element.type == TTokenType::String && !element.text.empty()) {
             ShowString(element.text);
             m_state.AdvanceText(element.text);
         }
     }
 }
 
-void CContentParser::ExecuteColor(TTokenType type) {
+void CContentParser::ExecuteColor(TOperator type) {
     switch (type) {
     case OpCS:
         ChangeColorSpace(true, m_arguments[0].text);
@@ -366,10 +366,10 @@ void CContentParser::ExecuteColor(TTokenType type) {
 void CContentParser::ChangeDeviceColor(bool isStroke) {
     CColorValue color;
     for (const COperand& operand : m_arguments) color.Add(operand.real);
-    const std::string_view space = color.GetCount() == 1   ? "DeviceGray"
-                                   : color.GetCount() == 3 ? "DeviceRGB"
-                                                           : "DeviceCMYK";
-    ChangeColorSpace(isStroke, space);
+    const TColorSpaceFamily space = color.GetCount() == 1   ? TColorSpaceFamily::DeviceGray
+                                    : color.GetCount() == 3 ? TColorSpaceFamily::DeviceRGB
+                                                            : TColorSpaceFamily::DeviceCMYK;
+    ChangeColorSpace(isStroke, GetName(space));
     ChangeColor(isStroke, color, {});
 }
 
@@ -377,7 +377,7 @@ void CContentParser::ChangeDeviceColor(bool isStroke) {
 void CContentParser::ReadColor(bool isStroke) {
     COperands components = m_operands;
     std::string_view pattern;
-    if (!components.empty() && components.back().type == Name) {
+    if (!components.empty() && components.back().type == TTokenType::Name) {
         pattern = components.back().text;
         components = components.first(components.size() - 1);
     }
@@ -422,7 +422,7 @@ void CContentParser::ChangeColor(bool isStroke, const CColorValue& color, std::s
     isStroke ? SetStrokeColor(color, pattern) : SetFillColor(color, pattern);
 }
 
-void CContentParser::ExecuteMarkedContent(TTokenType type) {
+void CContentParser::ExecuteMarkedContent(TOperator type) {
     switch (type) {
     case OpBMC:
     case OpBDC:

@@ -236,8 +236,8 @@ void CContentParser::CheckOperands() {
 bool CContentParser::CheckPlace(const COperator& operation) {
     switch (operation.category) {
     case TOperatorCategory::PathConstruction:
-        if (!m_isPathOpen && operation.type != Opm && operation.type != Opre) {
-            ReportOperator(operation.type == Oph ? PDF_W_BEGINPATH : PDF_E_BEGINPATH);
+        if (!m_isPathOpen && operation.type != TOperator::Opm && operation.type != TOperator::Opre) {
+            ReportOperator(operation.type == TOperator::Oph ? PDF_W_BEGINPATH : PDF_E_BEGINPATH);
             return false;
         }
         m_isPathOpen = true;
@@ -247,9 +247,9 @@ bool CContentParser::CheckPlace(const COperator& operation) {
         if (!m_isPathOpen) ReportOperator(PDF_I_EMPTYPATH);
         break;
     case TOperatorCategory::TextObject:
-        if (m_isInText == (operation.type == OpBT))
+        if (m_isInText == (operation.type == TOperator::OpBT))
             ReportOperator(m_isInText ? PDF_E_ENDTEXT : PDF_E_BEGINTEXT);
-        return operation.type == OpBT || m_isInText;
+        return operation.type == TOperator::OpBT || m_isInText;
     case TOperatorCategory::TextPositioning:
     case TOperatorCategory::TextShowing:
         if (m_isInText) return true;

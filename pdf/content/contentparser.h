@@ -190,13 +190,13 @@ private:
     [[nodiscard]] std::optional<int> Choice(int highest);
     [[nodiscard]] BSE::CTransformMatrix Matrix() const;
 
-    void ExecuteState(TTokenType type);
-    void ExecutePath(TTokenType type);
-    void ExecutePainting(TTokenType type);
-    void ExecuteTextState(TTokenType type);
-    void ExecuteText(TTokenType type);
-    void ExecuteColor(TTokenType type);
-    void ExecuteMarkedContent(TTokenType type);
+    void ExecuteState(TOperator type);
+    void ExecutePath(TOperator type);
+    void ExecutePainting(TOperator type);
+    void ExecuteTextState(TOperator type);
+    void ExecuteText(TOperator type);
+    void ExecuteColor(TOperator type);
+    void ExecuteMarkedContent(TOperator type);
     void Save();
     void Restore();
     void ChangeDash(std::vector<double> array, double phase);

@@ -5,7 +5,7 @@
 namespace PDF {
 namespace {
 
-using enum TTokenType;
+using enum TOperator;
 using C = TOperatorCategory;
 
 // clang-format off

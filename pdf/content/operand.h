@@ -23,6 +23,81 @@ struct COperand {
 };
 using COperands = std::span<const COperand>;
 
+// As they are spelt, a star written out.
+enum class TOperator : std::uint8_t {
+    Opw,
+    OpJ,
+    Opj,
+    OpM,
+    Opd,
+    Opri,
+    Opi,
+    Opgs,
+    Opq,
+    OpQ,
+    Opcm,
+    Opm,
+    Opl,
+    Opc,
+    Opv,
+    Opy,
+    Oph,
+    Opre,
+    OpS,
+    Ops,
+    Opf,
+    OpF,
+    OpfStar,
+    OpB,
+    OpBStar,
+    Opb,
+    OpbStar,
+    Opn,
+    OpW,
+    OpWStar,
+    OpBT,
+    OpET,
+    OpTc,
+    OpTw,
+    OpTz,
+    OpTL,
+    OpTf,
+    OpTr,
+    OpTs,
+    OpTd,
+    OpTD,
+    OpTm,
+    OpTStar,
+    OpTj,
+    OpTJ,
+    OpQuote,
+    OpDoubleQuote,
+    Opd0,
+    Opd1,
+    OpCS,
+    Opcs,
+    OpSC,
+    Opsc,
+    OpSCN,
+    Opscn,
+    OpG,
+    Opg,
+    OpRG,
+    Oprg,
+    OpK,
+    Opk,
+    Opsh,
+    OpDo,
+    OpBI,
+    OpMP,
+    OpDP,
+    OpBMC,
+    OpBDC,
+    OpEMC,
+    OpBX,
+    OpEX,
+};
+
 // ISO 32000-1, table 51.
 enum class TOperatorCategory : std::uint8_t {
     GeneralState,
@@ -45,7 +120,7 @@ enum class TOperatorCategory : std::uint8_t {
 
 struct COperator {
     std::string_view text;
-    TTokenType type = TTokenType::Unlisted;
+    TOperator type = TOperator::Opn;
     TOperatorCategory category = TOperatorCategory::Compatibility;
     // One letter an operand: n a number, N a name, S a string, A an array, P a name or a dictionary.
     // Surplus operands in front of them don't count.

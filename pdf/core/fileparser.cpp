@@ -195,13 +195,13 @@ bool CFileParser::ReadXRefTable(std::int64_t section, CXRefTable& table) {
             if (!readInteger(generation)) break;
             scanner.GetToken();
             const TTokenType type = scanner.GetType();
-            if (type != TTokenType::Opf && type != TTokenType::Opn) {
+            if (type != TTokenType::FreeEntry && type != TTokenType::UsedEntry) {
                 ReportCode(PDF_E_XREF);
                 return false;
             }
             if (first + i > CXRefTable::kLargestNumber) continue;
             const auto number = static_cast<std::uint32_t>(first + i);
-            if (type == TTokenType::Opf)
+            if (type == TTokenType::FreeEntry)
                 table.SetFreeEntry(number, static_cast<std::uint32_t>(generation), section);
             else if (position >= 0)
                 table.SetEntry(number, static_cast<std::uint32_t>(generation), position);

@@ -98,20 +98,13 @@ void CheckJPX(const BSE::CJPXParameters& jpx, const CObjectPtr& holder, bool has
 
 // Empty when the data have a colour space of their own kind, or not the channels for the one they name.
 CObjectPtr MakeColorSpace(const BSE::CJPXParameters& jpx) {
-    const auto [name, components] = [&]() -> std::pair<const char*, std::uint32_t> {
-        switch (jpx.ColorSpace) {
-        case BSE::JPXColorSpace::Gray:
-            return {"DeviceGray", 1};
-        case BSE::JPXColorSpace::RGB:
-            return {"DeviceRGB", 3};
-        case BSE::JPXColorSpace::CMYK:
-            return {"DeviceCMYK", 4};
-        default:
-            return {nullptr, 0};
-        }
-    }();
-    if (!name || components != (jpx.PaletteEntries > 0 ? jpx.PaletteChannels : jpx.ColorChannels)) return {};
-    const CObjectPtr base = Make<CNameObject>(name);
+    std::optional<TColorSpaceFamily> family;
+    if (jpx.ColorSpace == BSE::JPXColorSpace::Gray) family = TColorSpaceFamily::DeviceGray;
+    if (jpx.ColorSpace == BSE::JPXColorSpace::RGB) family = TColorSpaceFamily::DeviceRGB;
+    if (jpx.ColorSpace == BSE::JPXColorSpace::CMYK) family = TColorSpaceFamily::DeviceCMYK;
+    const std::uint32_t channels = jpx.PaletteEntries > 0 ? jpx.PaletteChannels : jpx.ColorChannels;
+    if (!family || GetComponentCount(*family) != static_cast<int>(channels)) return {};
+    const CObjectPtr base = Make<CNameObject>(GetName(*family));
     if (jpx.PaletteEntries == 0) return base;
     const CObjectPtr indexed = Make<CArrayObject>();
     indexed->Add(Make<CNameObject>("Indexed"));
@@ -122,21 +115,22 @@ CObjectPtr MakeColorSpace(const BSE::CJPXParameters& jpx) {
     return indexed;
 }
 
-BSE::JPXColorSpace GetJPXColorSpace(std::string_view family, int components) {
+BSE::JPXColorSpace GetJPXColorSpace(std::optional<TColorSpaceFamily> family, int components) {
     if (components == 3) return BSE::JPXColorSpace::RGB;
     if (components == 4) return BSE::JPXColorSpace::CMYK;
     if (components != 1)
         BSE::Trace(BSE::TraceSeverity::Error, "PDF Filter",
-                   "Unsupported color space for JXP filter: Type=%s, nComponents=%d.", family, components);
+                   "Unsupported color space for JXP filter: Type=%s, nComponents=%d.",
+                   family ? GetName(*family) : "", components);
     return BSE::JPXColorSpace::Gray;
 }
 
 void DescribeColors(const CColorSpaceInfo& colorSpace, BSE::CJPXParameters& jpx) {
-    if (colorSpace.family == "Lab") {
+    if (colorSpace.family == TColorSpaceFamily::Lab) {
         jpx.ColorSpace = BSE::JPXColorSpace::Lab;
         const CObjectPtr range = colorSpace.parameters["Range"];
         for (int i = 0; i < 4; ++i) jpx.LabRange[i + 2] = range[i].GetInteger(i % 2 == 0 ? -100 : 100);
-    } else if (colorSpace.family == "Indexed") {
+    } else if (colorSpace.family == TColorSpaceFamily::Indexed) {
         jpx.ColorSpace = GetJPXColorSpace(colorSpace.baseFamily, colorSpace.baseComponents);
         jpx.PaletteEntries = static_cast<std::uint32_t>(colorSpace.paletteSize);
         jpx.PaletteChannels = static_cast<std::uint32_t>(colorSpace.baseComponents);

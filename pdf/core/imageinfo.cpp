@@ -8,31 +8,20 @@
 namespace PDF {
 namespace {
 
-struct Family {
+struct CFamily {
     std::string_view name;
-    std::string_view fullName;
-    int components;
+    std::string_view shortName;
+    int components; // 0: see the object
+};
+// In the order of TColorSpaceFamily.
+constexpr CFamily kFamilies[] = {
+    {"DeviceGray", "G", 1}, {"DeviceRGB", "RGB", 3}, {"DeviceCMYK", "CMYK", 4}, {"CalGray", "", 1},
+    {"CalRGB", "", 3},      {"Lab", "", 3},          {"ICCBased", "", 0},       {"Indexed", "I", 1},
+    {"Pattern", "", 0},     {"Separation", "", 1},   {"DeviceN", "", 0},
 };
 
-constexpr Family kFamilies[] = {
-    {"DeviceGray", "DeviceGray", 1},
-    {"G", "DeviceGray", 1},
-    {"CalGray", "CalGray", 1},
-    {"DeviceRGB", "DeviceRGB", 3},
-    {"RGB", "DeviceRGB", 3},
-    {"CalRGB", "CalRGB", 3},
-    {"Lab", "Lab", 3},
-    {"DeviceCMYK", "DeviceCMYK", 4},
-    {"CMYK", "DeviceCMYK", 4},
-    {"CalCMYK", "DeviceCMYK", 4},
-    {"Separation", "Separation", 1},
-};
-
-CColorSpaceInfo MakeInfo(std::string_view family, int components) {
-    CColorSpaceInfo info;
-    info.family = family;
-    info.components = components;
-    return info;
+std::optional<TColorSpaceFamily> GetFamily(const CObjectPtr& colorSpace) {
+    return FindColorSpaceFamily((colorSpace.IsArray() ? colorSpace[0] : colorSpace).GetName());
 }
 
 std::string ReadPalette(const CObjectPtr& lookup, std::size_t size) {
@@ -46,13 +35,11 @@ std::string ReadPalette(const CObjectPtr& lookup, std::size_t size) {
 
 CColorSpaceInfo ReadIndexed(const CObjectPtr& colorSpace) {
     // No indexed space can be the base of another one: a file could make a circle of them.
-    const CObjectPtr base = colorSpace[1];
-    const std::string_view baseName = base.IsArray() ? base[0].GetName() : base.GetName();
-    if (baseName == "Indexed" || baseName == "I") return {};
-    const CColorSpaceInfo baseInfo = ReadColorSpace(base);
+    if (GetFamily(colorSpace[1]) == TColorSpaceFamily::Indexed) return {};
+    const CColorSpaceInfo baseInfo = ReadColorSpace(colorSpace[1]);
     if (baseInfo.components == 0) return {};
-    CColorSpaceInfo info = MakeInfo("Indexed", 1);
-    info.baseFamily = baseInfo.family;
+    CColorSpaceInfo info{TColorSpaceFamily::Indexed, 1};
+    info.baseFamily = *baseInfo.family;
     info.baseComponents = baseInfo.components;
     info.paletteSize = std::clamp(colorSpace[2].GetInteger(), 0, 255) + 1;
     const auto size = static_cast<std::size_t>(info.paletteSize * info.baseComponents);
@@ -65,29 +52,39 @@ CColorSpaceInfo ReadIndexed(const CObjectPtr& colorSpace) {
 int CountProfileComponents(const CObjectPtr& profile) {
     const std::int32_t count = profile["N"].GetInteger();
     if (count == 1 || count == 3 || count == 4) return count;
-    const std::string_view name = profile["Alternate"].GetName();
-    const auto* family = std::ranges::find(kFamilies, name, &Family::name);
-    return family != std::end(kFamilies) ? family->components : 0;
+    const auto alternate = FindColorSpaceFamily(profile["Alternate"].GetName());
+    return alternate ? GetComponentCount(*alternate) : 0;
 }
 
 } // namespace
 
+std::string_view GetName(TColorSpaceFamily family) {
+    return kFamilies[static_cast<int>(family)].name;
+}
+
+int GetComponentCount(TColorSpaceFamily family) {
+    return kFamilies[static_cast<int>(family)].components;
+}
+
+std::optional<TColorSpaceFamily> FindColorSpaceFamily(std::string_view name) {
+    if (name == "CalCMYK") return TColorSpaceFamily::DeviceCMYK; // gone since PDF 1.2
+    if (name == "NChannel") return TColorSpaceFamily::DeviceN;
+    for (const CFamily& family : kFamilies)
+        if (!name.empty() && (name == family.name || name == family.shortName))
+            return static_cast<TColorSpaceFamily>(&family - kFamilies);
+    return std::nullopt;
+}
+
 CColorSpaceInfo ReadColorSpace(const CObjectPtr& colorSpace) {
-    const std::string_view name = colorSpace.IsArray() ? colorSpace[0].GetName() : colorSpace.GetName();
-    if (const auto* family = std::ranges::find(kFamilies, name, &Family::name);
-        family != std::end(kFamilies)) {
-        CColorSpaceInfo info = MakeInfo(family->fullName, family->components);
-        if (colorSpace.IsArray() && colorSpace[1].IsDictionary()) info.parameters = colorSpace[1];
-        return info;
-    }
-    if (!colorSpace.IsArray()) return {};
-    if (name == "Indexed" || name == "I") return ReadIndexed(colorSpace);
-    if (name == "DeviceN" || name == "NChannel") return MakeInfo("DeviceN", colorSpace[1].GetSize());
-    if (name == "ICCBased") {
-        const int components = CountProfileComponents(colorSpace[1]);
-        return components > 0 ? MakeInfo(name, components) : CColorSpaceInfo();
-    }
-    return {};
+    const auto family = GetFamily(colorSpace);
+    if (!family) return {};
+    CColorSpaceInfo info{family, GetComponentCount(*family)};
+    if (*family == TColorSpaceFamily::Indexed) return ReadIndexed(colorSpace);
+    if (*family == TColorSpaceFamily::DeviceN) info.components = colorSpace[1].GetSize();
+    if (*family == TColorSpaceFamily::ICCBased) info.components = CountProfileComponents(colorSpace[1]);
+    if (info.components == 0) return {};
+    if (colorSpace.IsArray() && colorSpace[1].IsDictionary()) info.parameters = colorSpace[1];
+    return info;
 }
 
 CObjectPtr CImageInfo::Get(std::string_view key, std::string_view shortKey) const {
@@ -101,7 +98,8 @@ std::int32_t CImageInfo::GetBitsPerComponent() const {
 
 CColorSpaceInfo CImageInfo::GetColorSpace() const {
     const CObjectPtr colorSpace = Get("ColorSpace", "CS");
-    return IsMask() || !colorSpace ? MakeInfo("DeviceGray", 1) : ReadColorSpace(colorSpace);
+    if (IsMask() || !colorSpace) return {TColorSpaceFamily::DeviceGray, 1};
+    return ReadColorSpace(colorSpace);
 }
 
 } // namespace PDF

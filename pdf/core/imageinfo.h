@@ -4,20 +4,40 @@
 #include "pdf/core/object.h"
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
 namespace PDF {
 
+enum class TColorSpaceFamily {
+    DeviceGray,
+    DeviceRGB,
+    DeviceCMYK,
+    CalGray,
+    CalRGB,
+    Lab,
+    ICCBased,
+    Indexed,
+    Pattern,
+    Separation,
+    DeviceN,
+};
+[[nodiscard]] std::string_view GetName(TColorSpaceFamily family);
+// 0 where only the colour space itself knows.
+[[nodiscard]] int GetComponentCount(TColorSpaceFamily family);
+// Also by the short names of inline images.
+[[nodiscard]] std::optional<TColorSpaceFamily> FindColorSpaceFamily(std::string_view name);
+
 struct CColorSpaceInfo {
-    std::string family; // the full name; empty when the object is no colour space
+    std::optional<TColorSpaceFamily> family; // none when the object is no colour space
     int components = 0;
-    CObjectPtr parameters; // the dictionary of a calibrated space
+    CObjectPtr parameters = {}; // the dictionary of a calibrated space
     // Of an indexed space: the palette with its entries' components one after the other.
-    std::string baseFamily;
+    TColorSpaceFamily baseFamily{};
     int baseComponents = 0;
     int paletteSize = 0;
-    std::string palette;
+    std::string palette = {};
 };
 
 [[nodiscard]] CColorSpaceInfo ReadColorSpace(const CObjectPtr& colorSpace);

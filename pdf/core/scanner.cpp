@@ -2,7 +2,6 @@
 
 #include "base/errorcodes.h"
 #include "common/characters.h"
-#include "pdf/core/keywords.h"
 #include "pdf/core/text.h"
 
 #include <algorithm>
@@ -85,6 +84,20 @@ std::optional<bool> LooksLikeReference(std::basic_string_view<unsigned char> byt
     if (bytes[i] != 'R') return false;
     if (i + 1 == bytes.size() || common::IsRegular(bytes[i + 1])) return std::nullopt;
     return true;
+}
+
+// Writers glue things to keywords: "endobj1" and "nulls" are read as the keywords that they begin with.
+TTokenType FindKeyword(std::string_view word) {
+    using enum TTokenType;
+    if (word == "n") return UsedEntry;
+    if (word == "f") return FreeEntry;
+    constexpr std::pair<std::string_view, TTokenType> keywords[] = {
+        {"obj", Obj},   {"endobj", EndObj},   {"true", True},           {"false", False},
+        {"null", Null}, {"stream", Stream},   {"endstream", EndStream}, {"startxref", StartXRef},
+        {"xref", XRef}, {"trailer", Trailer}, {"R", Reference}};
+    for (const auto& [keyword, type] : keywords)
+        if (word.starts_with(keyword)) return type;
+    return Unlisted;
 }
 
 } // namespace
@@ -360,14 +373,13 @@ void CScanner::ReadName() {
 }
 
 void CScanner::ReadKeyword() {
-    CKeywordMatcher matcher;
+    char word[16];
+    std::size_t length = 0;
     do {
-        if (!matcher.Add(static_cast<unsigned char>(m_input->ReadByte()))) {
-            SkipRegular();
-            break;
-        }
+        const int byte = m_input->ReadByte();
+        if (length < sizeof word) word[length++] = static_cast<char>(byte);
     } while (common::IsRegular(m_input->PeekByte()));
-    m_type = matcher.GetType();
+    m_type = FindKeyword({word, length});
 }
 
 bool CScanner::IsReferenceAhead() {

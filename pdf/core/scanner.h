@@ -1,5 +1,4 @@
-// The lowest layer of reading PDF syntax: bytes of a file, an object stream or a content stream become
-// tokens.
+// The lowest layer of reading PDF syntax: bytes of a file or an object stream become tokens.
 #pragma once
 
 #include "base/errorcontext.h"
@@ -12,7 +11,6 @@
 
 namespace PDF {
 
-// Keywords are recognised in every input, whatever they mean there: `n` in a cross-reference row is Opn.
 enum class TTokenType : std::uint8_t {
     Null = 1,
     False,
@@ -36,14 +34,8 @@ enum class TTokenType : std::uint8_t {
     Unlisted, // a run of regular characters that is no keyword
     End,
     Invalid,
-    // Operators of content streams as they are spelt, a star written out.
-    // clang-format off
-    OpQuote, OpDoubleQuote, OpB, OpBStar, OpBDC, OpBI, OpBMC, OpBT, OpBX, OpCS, OpDo, OpDP, OpEI, OpEMC,
-    OpET, OpEX, OpF, OpG, OpI, OpID, OpJ, OpK, OpM, OpMP, OpQ, OpRG, OpS, OpSC, OpSCN, OpTStar, OpTD, OpTJ,
-    OpTL, OpTc, OpTd, OpTf, OpTj, OpTm, OpTr, OpTs, OpTw, OpTz, OpWStar, OpW, Opb, OpbStar, Opc, Opcm, Opcs,
-    Opd, Opd0, Opd1, Opf, OpfStar, Opg, Opgs, Oph, Opi, Opj, Opk, Opl, Opm, Opn, Opq, Opre, Oprg, Opri,
-    Oprl, Ops, Opsc, Opscn, Opsh, Opv, Opw, Opy,
-    // clang-format on
+    FreeEntry, // f and n, in the rows of cross-reference tables
+    UsedEntry,
 };
 
 // How the white space before a token looked. Only kept for files that claim PDF/A.

@@ -48,6 +48,8 @@ TEST(ContentCopier, WritesTheSamePicture) {
          "/CS0 cs .5 scn 0 0 9 9 re f /CS0 cs 0 0 9 9 re f "},
         // What an extended graphics state sets isn't what was written before.
         {"/GS1 gs 1 w 0 0 m 1 1 l S", "/GS1 gs 1 w 0 0 m 1 1 l S "},
+        // The group of a soft mask begins with what is set where the mask is.
+        {"1 g /Mask gs 0 g 0 0 9 9 re f", "1 g /Mask gs 0 g 0 0 9 9 re f "},
         {"1 w 0 J 0 g 0 G q 5 w Q 0 0 m 1 1 l S", "q Q 0 0 m 1 1 l S "},
         {"2 w q 3 w 0 0 m 1 1 l S Q 2 w 0 0 m 1 1 l S", "2 w q 3 w 0 0 m 1 1 l S Q 0 0 m 1 1 l S "},
         // The place of text that other operators interrupt is known to the reader alone.
@@ -65,7 +67,8 @@ TEST(ContentCopier, WritesTheSamePicture) {
         {"/Fm0 Do /Sh0 sh Qq 1 0 0 rg 0 0 9 9 re f*", "/Fm0 Do /Sh0 sh 1 0 0 rg 0 0 9 9 re f* "},
     };
     const std::string_view resources =
-        "<</ExtGState<</GS1<</LW 5>>>>/ColorSpace<</CS0[/Separation/A/DeviceGray"
+        "<</ExtGState<</GS1<</LW "
+        "5>>/Mask<</SMask<</S/Luminosity>>>>>>/ColorSpace<</CS0[/Separation/A/DeviceGray"
         "<</FunctionType 2/N 1>>]>>>>";
     for (const auto& [content, text] : cases) EXPECT_EQ(Copy(content, resources).text, text) << content;
 

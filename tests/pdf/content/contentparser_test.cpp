@@ -134,13 +134,18 @@ TEST(ContentParser, EndsNestingSomewhere) {
     EXPECT_EQ(recorder.lastState.lineWidth, 1);
 }
 
-TEST(ContentParser, ClampsNumbersForContentThatIsWrittenAgain) {
-    CTestDocument document;
-    CRecorder recorder(document, "10000000000 -1e5 w 10000000000 w -99999999999.5 0 m n");
-    recorder.CheckNumbers();
-    PDF::CParserContext context(document, {});
-    ASSERT_TRUE(recorder.Parse(context));
-    EXPECT_EQ(recorder.lastState.lineWidth, 2147483647);
+TEST(ContentParser, ChecksNumbersForContentThatIsWrittenAgain) {
+    for (const bool isArchive : {false, true}) {
+        CTestDocument document;
+        if (isArchive) document.version.SetPDFA(1, PDF::CVersion::Conformance::B);
+        CRecorder recorder(document, "40000 w 10000000000 -1e5 w 10000000000 w");
+        recorder.CheckNumbers();
+        PDF::CParserContext context(document, {});
+        ASSERT_TRUE(recorder.Parse(context));
+        EXPECT_EQ(recorder.log.substr(0, 12), "width 40000\n");
+        EXPECT_EQ(recorder.lastState.lineWidth, 2147483647);
+        EXPECT_EQ(document.codes.front(), isArchive ? PDF_W_NUMBERVAL : PDF_W_NUMBERVAL2);
+    }
 }
 
 PDF::CObjectPtr MakeForm(std::string_view content) {

@@ -219,7 +219,7 @@ TEST(ColorSpaces, TellTheirComponents) {
     };
     for (const Case& c : cases) {
         const CColorSpaceInfo info = ReadColorSpace(Parse(c.text));
-        EXPECT_EQ(info.family, c.family) << c.text;
+        EXPECT_EQ(info.family ? GetName(*info.family) : "", c.family) << c.text;
         EXPECT_EQ(info.components, c.components) << c.text;
     }
     const CColorSpaceInfo cut = ReadColorSpace(Parse("[/Indexed/DeviceCMYK 2000000000<01>]"));
