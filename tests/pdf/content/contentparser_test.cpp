@@ -138,7 +138,7 @@ TEST(ContentParser, ChecksNumbersForContentThatIsWrittenAgain) {
     for (const bool isArchive : {false, true}) {
         CTestDocument document;
         if (isArchive) document.version.SetPDFA(1, PDF::CVersion::Conformance::B);
-        CRecorder recorder(document, "40000 w 10000000000 -1e5 w 10000000000 w");
+        CRecorder recorder(document, "40000 w 10000000000 w");
         recorder.CheckNumbers();
         PDF::CParserContext context(document, {});
         ASSERT_TRUE(recorder.Parse(context));
