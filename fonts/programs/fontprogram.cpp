@@ -1,5 +1,9 @@
 #include "fonts/programs/fontprogram.h"
 
+#include "base/trace.h"
+#include "fonts/formats/bytereader.h"
+#include "fonts/programs/truetypeprogram.h"
+
 namespace PDF {
 namespace {
 
@@ -21,7 +25,34 @@ private:
     bool m_hasInk = false;
 };
 
+constexpr std::uint32_t kCollection = 0x74746366; // "ttcf"
+
 } // namespace
+
+std::unique_ptr<CFontProgram> CFontProgram::Create(std::span<const std::uint8_t> data,
+                                                   std::u16string_view member) {
+    const auto fail = [](std::string_view reason) {
+        BSE::Trace(BSE::TraceSeverity::Error, "PDF Font Program", reason);
+        return nullptr;
+    };
+    std::size_t offset = 0;
+    if (PS::CByteReader(data).ReadUInt32() == kCollection) {
+        const std::vector<TTF::CMember> members = TTF::ReadCollection(data);
+        if (members.empty()) return fail("Font program is invalid and could not be read.");
+        const TTF::CMember* found = TTF::FindMember(members, member);
+        offset = found ? found->offset : members.front().offset;
+    }
+    switch (PS::CByteReader(data, offset).ReadUInt32()) {
+    case TTF::kTrueTypeVersion:
+    case TTF::kAppleVersion: {
+        TTF::CTTF font;
+        if (!font.Read(data, offset)) return fail("Font program is invalid and could not be read.");
+        return std::make_unique<CFontProgramTrueType>(std::move(font));
+    }
+    default:
+        return fail("Font program is of unknown type.");
+    }
+}
 
 bool CFontProgram::HasOutline(std::uint16_t glyph) const {
     CInkDetector detector;

@@ -33,8 +33,19 @@ enum class MergeResult { Refused, Merged, NothingToAdd };
 
 // Where a glyph of a merged program comes from.
 struct CGlyphSource {
-    bool isOther = false; // from the program that was merged into this one
-    std::uint16_t glyph = 0;
+    bool isOther = false;    // from the program that was merged into this one
+    std::uint16_t glyph = 0; // kNoGlyph for an empty place
+};
+
+// Flags of a font descriptor (ISO 32000-1, table 123).
+enum FontFlag : unsigned {
+    kFixedPitch = 0x1,
+    kSerif = 0x2,
+    kSymbolic = 0x4,
+    kScript = 0x8,
+    kNonsymbolic = 0x20,
+    kItalic = 0x40,
+    kForceBold = 0x40000,
 };
 
 // Flags of a font descriptor (ISO 32000-1, table 123).

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "fonts/programs/sfntprogram.h"
+
+namespace PDF {
+
+// A TrueType program. Its glyphs keep their numbers, since composite fonts select them by these; removed ones
+// become empty.
+class CFontProgramTrueType final : public CSfntProgram {
+public:
+    explicit CFontProgramTrueType(TTF::CTTF font);
+
+    [[nodiscard]] OutlineFormat GetOutlineFormat() const override { return OutlineFormat::TrueType; }
+    [[nodiscard]] bool IsCIDKeyed() const override { return true; }
+    [[nodiscard]] std::vector<std::string> GetGlyphNames() const override;
+    [[nodiscard]] std::vector<std::uint16_t> GetGlyphCodes() const override;
+    [[nodiscard]] std::vector<std::string> GetEncoding() const override;
+    [[nodiscard]] std::size_t GetCodeCount(std::span<const std::string_view> names) const override;
+    [[nodiscard]] std::vector<std::uint16_t>
+    GetCodeGlyphMap(std::size_t codes, bool isSymbolic,
+                    std::span<const std::string_view> names) const override;
+    bool DrawGlyph(std::uint16_t glyph, PS::CGlyphSink& sink) const override;
+    [[nodiscard]] std::array<double, 6> GetFontMatrix() const override;
+
+    [[nodiscard]] bool AddComponentGlyphs() override;
+    [[nodiscard]] bool Subset(unsigned use) override;
+    void AddToDigest(BSE::CHashFunction& hash) const override;
+    [[nodiscard]] MergeResult Merge(const CFontProgram& other, unsigned use) override;
+    [[nodiscard]] std::optional<CEmbeddedProgram> Write() const override;
+
+protected:
+    [[nodiscard]] std::string GetGlyphId(std::uint16_t glyph) const override { return std::to_string(glyph); }
+
+private:
+    void SetGlyphs(std::span<const TTF::TBytes> glyphs);
+
+    std::vector<TTF::TBytes> m_glyphs; // views of the font's outlines
+};
+
+} // namespace PDF
