@@ -26,6 +26,7 @@ public:
     GetCodeGlyphMap(std::size_t codes, bool isSymbolic,
                     std::span<const std::string_view> names) const override;
     [[nodiscard]] std::array<double, 6> GetFontMatrix() const override { return GetGlyphMatrix(0); }
+    [[nodiscard]] std::string GetGlyphId(std::uint16_t glyph) const override;
 
     [[nodiscard]] bool Subset(unsigned use) override;
     [[nodiscard]] bool MakeCIDKeyed() override { return m_font.MakeCIDKeyed(); }
@@ -45,7 +46,6 @@ private:
     [[nodiscard]] std::string_view GetGlyphName(std::uint16_t glyph) const override {
         return m_font.glyphs[glyph].name;
     }
-    [[nodiscard]] std::string GetGlyphId(std::uint16_t glyph) const override;
     [[nodiscard]] std::span<const std::uint8_t> GetCharstring(std::uint16_t glyph) const override {
         return m_font.glyphs[glyph].charstring;
     }

@@ -2,7 +2,10 @@
 
 #include "base/trace.h"
 #include "fonts/formats/bytereader.h"
+#include "fonts/programs/cffprogram.h"
+#include "fonts/programs/opentypeprogram.h"
 #include "fonts/programs/truetypeprogram.h"
+#include "fonts/programs/type1program.h"
 
 namespace PDF {
 namespace {
@@ -25,7 +28,17 @@ private:
     bool m_hasInk = false;
 };
 
+// What the first bytes of a font say about its format.
 constexpr std::uint32_t kCollection = 0x74746366; // "ttcf"
+constexpr std::uint32_t kSegment = 0x8001;        // of a .pfb file
+constexpr std::uint32_t kComment = 0x2521;        // "%!"
+
+// Two bytes of version, the length of the header and the size of offsets.
+bool IsCFF(std::uint32_t start) {
+    const std::uint32_t headerSize = start >> 8 & 0xFF;
+    const std::uint32_t offsetSize = start & 0xFF;
+    return headerSize >= 4 && headerSize <= 8 && offsetSize >= 1 && offsetSize <= 4;
+}
 
 } // namespace
 
@@ -33,7 +46,7 @@ std::unique_ptr<CFontProgram> CFontProgram::Create(std::span<const std::uint8_t>
                                                    std::u16string_view member) {
     const auto fail = [](std::string_view reason) {
         BSE::Trace(BSE::TraceSeverity::Error, "PDF Font Program", reason);
-        return nullptr;
+        return std::unique_ptr<CFontProgram>();
     };
     std::size_t offset = 0;
     if (PS::CByteReader(data).ReadUInt32() == kCollection) {
@@ -42,16 +55,22 @@ std::unique_ptr<CFontProgram> CFontProgram::Create(std::span<const std::uint8_t>
         const TTF::CMember* found = TTF::FindMember(members, member);
         offset = found ? found->offset : members.front().offset;
     }
-    switch (PS::CByteReader(data, offset).ReadUInt32()) {
-    case TTF::kTrueTypeVersion:
-    case TTF::kAppleVersion: {
+    std::unique_ptr<CFontProgram> program;
+    PS::CByteReader in(data, offset);
+    const std::uint32_t version = in.ReadUInt32();
+    if (version == TTF::kTrueTypeVersion || version == TTF::kAppleVersion) {
         TTF::CTTF font;
-        if (!font.Read(data, offset)) return fail("Font program is invalid and could not be read.");
-        return std::make_unique<CFontProgramTrueType>(std::move(font));
-    }
-    default:
+        if (font.Read(data, offset)) program = std::make_unique<CFontProgramTrueType>(std::move(font));
+    } else if (version == TTF::kOpenTypeVersion) {
+        program = CFontProgramOpenType::Read(data, offset);
+    } else if (version >> 16 == kSegment || version >> 16 == kComment) {
+        program = CFontProgramType1::Read(data);
+    } else if (IsCFF(version)) {
+        program = CFontProgramCFF::Read(data);
+    } else {
         return fail("Font program is of unknown type.");
     }
+    return program ? std::move(program) : fail("Font program is invalid and could not be read.");
 }
 
 bool CFontProgram::HasOutline(std::uint16_t glyph) const {

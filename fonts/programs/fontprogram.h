@@ -48,17 +48,6 @@ enum FontFlag : unsigned {
     kForceBold = 0x40000,
 };
 
-// Flags of a font descriptor (ISO 32000-1, table 123).
-enum FontFlag : unsigned {
-    kFixedPitch = 0x1,
-    kSerif = 0x2,
-    kSymbolic = 0x4,
-    kScript = 0x8,
-    kNonsymbolic = 0x20,
-    kItalic = 0x40,
-    kForceBold = 0x40000,
-};
-
 // What a font descriptor says (ISO 32000-1, 9.8). A program that doesn't know a value leaves it 0.
 struct CFontMetrics {
     int weight = 400;
@@ -127,6 +116,8 @@ public:
     // False when there is no such glyph or it is damaged.
     virtual bool DrawGlyph(std::uint16_t glyph, PS::CGlyphSink& sink) const = 0;
     [[nodiscard]] virtual std::array<double, 6> GetFontMatrix() const = 0;
+    // What tells a glyph from all others of its font, in whichever subset it stands.
+    [[nodiscard]] virtual std::string GetGlyphId(std::uint16_t glyph) const = 0;
     // Whether the glyph shows anything.
     [[nodiscard]] bool HasOutline(std::uint16_t glyph) const;
 
@@ -159,9 +150,6 @@ public:
     [[nodiscard]] virtual std::optional<CEmbeddedProgram> Write() const = 0;
 
 protected:
-    // What tells a glyph from all others of its font, in whichever subset it stands.
-    [[nodiscard]] virtual std::string GetGlyphId(std::uint16_t glyph) const = 0;
-
     // Empty until somebody asks for them; then as many as there are glyphs.
     std::vector<bool> m_usedGlyphs;
 };

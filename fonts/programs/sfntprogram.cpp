@@ -1,5 +1,7 @@
 #include "fonts/programs/sfntprogram.h"
 
+#include "base/trace.h"
+#include "common/byteorder.h"
 #include "fonts/formats/glyphnames.h"
 
 #include <algorithm>
@@ -192,6 +194,47 @@ void CSfntProgram::Optimize(unsigned use) {
 
 bool CSfntProgram::HasCMap(std::uint16_t platform, std::uint16_t encoding) const {
     return GetCMap().Find(platform, encoding) != nullptr;
+}
+
+void CSfntProgram::AddToDigest(BSE::CHashFunction& hash) const {
+    const auto addNumber = [&hash](std::uint64_t number) {
+        std::array<std::uint8_t, 8> bytes{};
+        common::StoreLittleEndian(bytes.data(), number);
+        hash.Update(bytes.data(), bytes.size());
+    };
+    for (const char* tag : {"fpgm", "prep", "cvt "}) {
+        const TTF::TBytes table = m_font.GetTable(tag);
+        addNumber(table.size());
+        hash.Update(table.data(), table.size());
+    }
+    addNumber(TTF::CHead::Read(m_font.GetTable("head")).unitsPerEm);
+    const TTF::CCMap cmap = GetCMap();
+    addNumber(cmap.subtables.size());
+    for (const TTF::CCMapSubtable& subtable : cmap.subtables)
+        addNumber(std::uint64_t{subtable.platformID} << 16 | subtable.encodingID);
+}
+
+bool CSfntProgram::HasSameFrame(const CSfntProgram& other) const {
+    const auto explain = [](std::string_view what) {
+        BSE::Trace(BSE::TraceSeverity::Detail, "PDF Font Program",
+                   "Aborting TTF merge because of different %s.", what);
+        return false;
+    };
+    for (const char* tag : {"fpgm", "prep", "cvt "}) {
+        if (!std::ranges::equal(m_font.GetTable(tag), other.m_font.GetTable(tag)))
+            return explain("instructions");
+    }
+    const auto getUnits = [](const TTF::CTTF& font) {
+        return TTF::CHead::Read(font.GetTable("head")).unitsPerEm;
+    };
+    if (getUnits(m_font) != getUnits(other.m_font)) return explain("units");
+    if (m_font.GetTable("vmtx").empty() != other.m_font.GetTable("vmtx").empty())
+        return explain("vertical metrics");
+    const auto isSameKind = [](const TTF::CCMapSubtable& a, const TTF::CCMapSubtable& b) {
+        return a.Is(b.platformID, b.encodingID) && a.IsUnderstood() && b.IsUnderstood();
+    };
+    return std::ranges::equal(GetCMap().subtables, other.GetCMap().subtables, isSameKind) ||
+           explain("cmap tables");
 }
 
 void CSfntProgram::RenumberGlyphs(std::span<const std::uint16_t> newNumbers) {

@@ -16,6 +16,7 @@ public:
     [[nodiscard]] std::vector<CCharacterRange> GetCharacterRanges() const override;
     void SetFontName(std::u16string_view name) override;
     void Optimize(unsigned use) override;
+    void AddToDigest(BSE::CHashFunction& hash) const override;
 
     // Whether viewers can look up codes of that platform and encoding.
     [[nodiscard]] bool HasCMap(std::uint16_t platform, std::uint16_t encoding) const;
@@ -25,6 +26,8 @@ protected:
     explicit CSfntProgram(TTF::CTTF font) : m_font(std::move(font)) {}
 
     [[nodiscard]] TTF::CCMap GetCMap() const { return TTF::CCMap::Read(m_font.GetTable("cmap")); }
+    // Whether all that the glyphs of both fonts share is equal, so that these can be merged.
+    [[nodiscard]] bool HasSameFrame(const CSfntProgram& other) const;
     // `newNumbers` has an entry for each glyph of now, kNoGlyph for those that go. Outlines aren't touched.
     void RenumberGlyphs(std::span<const std::uint16_t> newNumbers);
     // Gives the tables the glyphs of `sources`, which replace those of now. `otherNumbers` says where each

@@ -45,8 +45,7 @@ CTrueTypeMerger::TSide CTrueTypeMerger::MakeSide(TProgram program) {
 }
 
 MergeResult CTrueTypeMerger::Compare(bool byNumber) {
-    if (m_own.program.glyphs.empty() || m_other.program.glyphs.empty() || !HaveSameFrame())
-        return MergeResult::Refused;
+    if (m_own.program.glyphs.empty() || m_other.program.glyphs.empty()) return MergeResult::Refused;
     const std::size_t count = m_own.program.glyphs.size();
     for (std::size_t i = 0; i < count; ++i) m_sources.push_back({false, static_cast<std::uint16_t>(i)});
     m_numbers.assign(m_other.program.glyphs.size(), kNoGlyph);
@@ -64,32 +63,6 @@ MergeResult CTrueTypeMerger::Compare(bool byNumber) {
         }
     }
     return isNew ? MergeResult::Merged : MergeResult::NothingToAdd;
-}
-
-// All that the glyphs share must be equal.
-bool CTrueTypeMerger::HaveSameFrame() const {
-    const TTF::CTTF& own = m_own.program.font;
-    const TTF::CTTF& other = m_other.program.font;
-    for (const char* tag : {"fpgm", "prep", "cvt "}) {
-        if (!std::ranges::equal(own.GetTable(tag), other.GetTable(tag))) {
-            Explain("instructions");
-            return false;
-        }
-    }
-    if (TTF::CHead::Read(own.GetTable("head")).unitsPerEm !=
-            TTF::CHead::Read(other.GetTable("head")).unitsPerEm ||
-        m_own.verticalMetrics.empty() != m_other.verticalMetrics.empty()) {
-        Explain("metrics");
-        return false;
-    }
-    const auto isSameKind = [](const TTF::CCMapSubtable& a, const TTF::CCMapSubtable& b) {
-        return a.Is(b.platformID, b.encodingID) && a.IsUnderstood() && b.IsUnderstood();
-    };
-    if (!std::ranges::equal(m_own.cmap.subtables, m_other.cmap.subtables, isSameKind)) {
-        Explain("cmap subtables");
-        return false;
-    }
-    return true;
 }
 
 // Glyphs that both programs have must be equal under each number.

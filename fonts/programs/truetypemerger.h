@@ -8,7 +8,7 @@
 namespace PDF {
 
 // Finds out whether two TrueType programs are subsets of one font, and which glyphs a program has that serves
-// for both. Neither of them is changed.
+// for both. Neither of them is changed. All that the glyphs share must be known to be equal.
 class CTrueTypeMerger {
 public:
     struct TProgram {
@@ -41,7 +41,6 @@ private:
     static TSide MakeSide(TProgram program);
     [[nodiscard]] static bool IsUsed(const TSide& side, std::uint16_t glyph);
     [[nodiscard]] static bool IsFree(const TSide& side, std::uint16_t glyph);
-    [[nodiscard]] bool HaveSameFrame() const;
     [[nodiscard]] bool PairNumbers();
     [[nodiscard]] bool PairCodes();
     void PairEqualGlyphs();

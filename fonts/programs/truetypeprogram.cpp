@@ -1,6 +1,5 @@
 #include "fonts/programs/truetypeprogram.h"
 
-#include "common/byteorder.h"
 #include "fonts/formats/glyf.h"
 #include "fonts/formats/glyphnames.h"
 #include "fonts/programs/truetypemerger.h"
@@ -181,27 +180,9 @@ void CFontProgramTrueType::SetGlyphs(std::span<const TTF::TBytes> glyphs) {
     m_glyphs = m_font.GetGlyphs();
 }
 
-void CFontProgramTrueType::AddToDigest(BSE::CHashFunction& hash) const {
-    const auto addNumber = [&hash](std::uint64_t number) {
-        std::array<std::uint8_t, 8> bytes{};
-        common::StoreLittleEndian(bytes.data(), number);
-        hash.Update(bytes.data(), bytes.size());
-    };
-    for (const char* tag : {"fpgm", "prep", "cvt "}) {
-        const TTF::TBytes table = m_font.GetTable(tag);
-        addNumber(table.size());
-        hash.Update(table.data(), table.size());
-    }
-    addNumber(TTF::CHead::Read(m_font.GetTable("head")).unitsPerEm);
-    const TTF::CCMap cmap = GetCMap();
-    addNumber(cmap.subtables.size());
-    for (const TTF::CCMapSubtable& subtable : cmap.subtables)
-        addNumber(std::uint64_t{subtable.platformID} << 16 | subtable.encodingID);
-}
-
 MergeResult CFontProgramTrueType::Merge(const CFontProgram& program, unsigned use) {
     const auto* other = dynamic_cast<const CFontProgramTrueType*>(&program);
-    if (!other) return MergeResult::Refused;
+    if (!other || !HasSameFrame(*other)) return MergeResult::Refused;
     CTrueTypeMerger merger({m_font, m_glyphs, m_usedGlyphs},
                            {other->m_font, other->m_glyphs, other->m_usedGlyphs});
     const MergeResult result = merger.Compare(use & kUsedByComposite);

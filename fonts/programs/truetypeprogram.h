@@ -21,15 +21,12 @@ public:
                     std::span<const std::string_view> names) const override;
     bool DrawGlyph(std::uint16_t glyph, PS::CGlyphSink& sink) const override;
     [[nodiscard]] std::array<double, 6> GetFontMatrix() const override;
+    [[nodiscard]] std::string GetGlyphId(std::uint16_t glyph) const override { return std::to_string(glyph); }
 
     [[nodiscard]] bool AddComponentGlyphs() override;
     [[nodiscard]] bool Subset(unsigned use) override;
-    void AddToDigest(BSE::CHashFunction& hash) const override;
     [[nodiscard]] MergeResult Merge(const CFontProgram& other, unsigned use) override;
     [[nodiscard]] std::optional<CEmbeddedProgram> Write() const override;
-
-protected:
-    [[nodiscard]] std::string GetGlyphId(std::uint16_t glyph) const override { return std::to_string(glyph); }
 
 private:
     void SetGlyphs(std::span<const TTF::TBytes> glyphs);

@@ -151,16 +151,10 @@ int Convert(TArguments arguments) {
     return Save(*converted, arguments[1]);
 }
 
-// What tells the glyphs of a font apart, in whichever order a subset has them.
 std::vector<std::string> GetGlyphIds(const CFontProgram& program) {
-    if (program.GetOutlineFormat() != OutlineFormat::TrueType && !program.IsCIDKeyed())
-        return program.GetGlyphNames();
-    const std::vector<std::uint16_t> codes = program.GetOutlineFormat() == OutlineFormat::TrueType
-                                                 ? std::vector<std::uint16_t>()
-                                                 : program.GetGlyphCodes();
     std::vector<std::string> ids;
-    for (std::size_t glyph = 0; glyph < program.GetGlyphCount(); ++glyph)
-        ids.push_back(std::to_string(codes.empty() ? glyph : codes[glyph]));
+    for (std::uint16_t glyph = 0; glyph < program.GetGlyphCount(); ++glyph)
+        ids.push_back(program.GetGlyphId(glyph));
     return ids;
 }
 
