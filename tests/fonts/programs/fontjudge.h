@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string>
 #include <vector>
 
 class CFontJudge {
@@ -28,6 +29,11 @@ public:
     [[nodiscard]] bool IsOpen() const { return m_face != nullptr; }
 
     [[nodiscard]] const char* GetFormat() const { return m_face ? FT_Get_Font_Format(m_face) : "no font"; }
+
+    // FreeType sorts the glyphs of Type 1 fonts in its own way.
+    [[nodiscard]] unsigned FindGlyph(const std::string& name, unsigned glyph) const {
+        return GetFormat() == std::string("Type 1") ? FT_Get_Name_Index(m_face, name.c_str()) : glyph;
+    }
 
     // The width and the points of a glyph: as designed, and as its instructions fit it to pixels. A glyph
     // that can't be drawn gives nothing.

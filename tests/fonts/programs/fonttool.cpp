@@ -226,7 +226,8 @@ private:
         for (unsigned glyph = 0; glyph < kept.size(); ++glyph) {
             if (!kept[glyph]) continue;
             const auto place = places.find(ids[glyph]);
-            if (place == places.end() || before.Draw(glyph) != after.Draw(place->second))
+            if (place == places.end() || before.Draw(before.FindGlyph(place->first, glyph)) !=
+                                             after.Draw(after.FindGlyph(place->first, place->second)))
                 return " glyph " + std::to_string(glyph);
         }
         return {};
