@@ -94,10 +94,10 @@ Bytes EncodeWith(const MakeEncoder& encoder, std::span<const unsigned char> data
 
 Bytes DecodeWith(const MakeDecoder& decoder, std::span<const unsigned char> coded,
                  std::vector<std::uint32_t>* errors = nullptr) {
-    CRecorder recorder;
+    CErrorRecorder recorder;
     Bytes data;
     decoder(MakeObject<CMemoryStream>(coded), &recorder)->ReadToEnd(data);
-    if (errors) *errors = recorder.m_codes;
+    if (errors) *errors = recorder.codes;
     return data;
 }
 
@@ -127,7 +127,7 @@ TEST(ByteFilters, WhatWasWrittenComesBackAtEveryLengthAndReadSize) {
         for (std::size_t length = 0; length <= 6000; ++length) {
             const Bytes data = MixedData(length, length % 3 ? 50 : 100);
             const Bytes coded = EncodeWith(pair.encoder, data);
-            CRecorder errors;
+            CErrorRecorder errors;
             const CByteStreamPtr decoder = pair.decoder(MakeObject<CMemoryStream>(coded), &errors);
             Bytes decoded(length + 20);
             std::size_t total = 0;
@@ -138,7 +138,7 @@ TEST(ByteFilters, WhatWasWrittenComesBackAtEveryLengthAndReadSize) {
             }
             decoded.resize(total);
             ASSERT_TRUE(decoded == data) << pair.name << " at " << length;
-            ASSERT_TRUE(errors.m_codes.empty()) << pair.name << " at " << length;
+            ASSERT_TRUE(errors.codes.empty()) << pair.name << " at " << length;
         }
     }
 }
@@ -227,7 +227,7 @@ TEST(Flate, GivesAllThatACutStreamHolds) {
     const Bytes whole = EncodeWith(FlateEncoder(FlateFormat::Zlib), data);
     for (const std::uint64_t size : {1, 7, 100, 4096}) {
         const auto source = MakeObject<CMemoryStream>(WithoutEnd(whole, 4));
-        CRecorder errors;
+        CErrorRecorder errors;
         CFlateDecodeFilter* filter = new CFlateDecodeFilter(source, &errors);
         const CByteStreamPtr decoder = filter;
         Bytes decoded(data.size() + size), piece(size);
@@ -238,7 +238,7 @@ TEST(Flate, GivesAllThatACutStreamHolds) {
         }
         decoded.resize(total);
         EXPECT_TRUE(decoded == data) << size;
-        EXPECT_TRUE(errors.m_codes.empty());
+        EXPECT_TRUE(errors.codes.empty());
     }
 }
 

@@ -4,6 +4,7 @@
 #include "base/errorcodes.h"
 #include "base/streams/filter.h"
 #include "base/streams/memory.h"
+#include "tests/errorrecorder.h"
 
 #include <gtest/gtest.h>
 #include <iconv.h>
@@ -38,14 +39,6 @@ std::string ReadInSteps(IByteStream* stream, std::uint64_t step) {
     while (const std::uint64_t got = stream->Read(block, step)) text.append(block, block + got);
     return text;
 }
-
-class CCounter : public CErrorHandler {
-public:
-    int count = 0;
-
-protected:
-    void Handle(CErrorPtr) override { ++count; }
-};
 
 std::string Convert(std::string text, const char* from, const char* to) {
     const iconv_t converter = iconv_open(to, from);
@@ -124,11 +117,11 @@ TEST(Charset, DamagedTextIsReplacedAndReported) {
     };
     for (const auto& test : cases)
         for (const std::uint64_t step : {1, 8192}) {
-            CCounter handler;
+            CErrorRecorder handler;
             const auto reader = MakeObject<CUtf8EncodeReader>(
                 MakeObject<CUtf8DecodeReader>(MakeStream(test.bytes, step), &handler), &handler);
             EXPECT_EQ(ReadInSteps(reader.Get(), 64), test.text);
-            EXPECT_EQ(handler.count, test.reports);
+            EXPECT_EQ(handler.codes.size(), test.reports);
             EXPECT_EQ(handler.GetLastCode(), BSE_E_UTF8);
         }
 }
@@ -152,7 +145,7 @@ TEST(Charset, WithoutOneThereIsNoReader) {
 }
 
 TEST(ByteOrderReader, CountsUnits) {
-    CCounter handler;
+    CErrorRecorder handler;
     const auto reader = CreateByteOrderDecodeReader16(ByteOrder::Big, MakeStream("abcdefghi", 3), &handler);
     EXPECT_EQ(reader->GetLength(), 4);
     char16_t units[8];

@@ -3,6 +3,7 @@
 #include "base/errorcontext.h"
 #include "base/errorhandlers.h"
 #include "base/streams/memory.h"
+#include "tests/errorrecorder.h"
 
 #include <gtest/gtest.h>
 
@@ -15,14 +16,6 @@ using namespace BSE;
 namespace {
 
 // Keeps what reaches the root of a chain.
-class CRecorder : public CErrorHandler {
-public:
-    std::vector<CErrorPtr> errors;
-
-protected:
-    void Handle(CErrorPtr error) override { errors.push_back(std::move(error)); }
-};
-
 class CPlace : public CBasicErrorContext {
 public:
     CPlace(IErrorContext* parent, const char* name, int value)
@@ -87,7 +80,7 @@ TEST(ErrorHandler, RecordsEverythingAndPassesWhatItsLevelAllows) {
         {9, {error, plain}},
     };
     for (const auto& test : cases) {
-        CRecorder handler;
+        CErrorRecorder handler;
         handler.SetReportLevel(test.level);
         for (const std::uint32_t code : {information, warning, error, plain}) ReportError(&handler, code);
         std::vector<std::uint32_t> passed;
@@ -99,7 +92,7 @@ TEST(ErrorHandler, RecordsEverythingAndPassesWhatItsLevelAllows) {
 }
 
 TEST(ErrorHandler, ContextsTellThePlaceNearestFirst) {
-    CRecorder handler;
+    CErrorRecorder handler;
     CPlace document(&handler, "n", 1), page(&document, "n", 2), extra(nullptr, "stacked", 3);
     handler.PushContext(&extra);
     page.Report(std::make_unique<CError>(PDF_E_FILEOPEN));

@@ -53,11 +53,11 @@ struct Decoded {
 };
 
 Decoded Decode(const Bytes& coded, CCCITTFaxParameters parameters) {
-    CRecorder errors;
+    CErrorRecorder errors;
     Decoded result;
     MakeObject<CCCITTFaxDecodeFilter>(MakeObject<CMemoryStream>(coded), &parameters, &errors)
         ->ReadToEnd(result.rows);
-    result.errors = errors.m_codes;
+    result.errors = errors.codes;
     return result;
 }
 

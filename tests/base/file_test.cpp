@@ -1,4 +1,5 @@
 #include "base/streams/file.h"
+#include "tests/errorrecorder.h"
 #include "tests/platform/testfolder.h"
 
 #include <gtest/gtest.h>
@@ -40,18 +41,10 @@ TEST(File, TakesPathsApart) {
     EXPECT_FALSE(CFile(u"").IsValid());
 }
 
-class CCodes final : public CErrorHandler {
-public:
-    std::vector<std::uint32_t> m_codes;
-
-protected:
-    void Handle(CErrorPtr error) override { m_codes.push_back(error->GetCode()); }
-};
-
 TEST(File, MakesFoldersWithTheirParents) {
     const TestFolder root;
     root.Write("file", "");
-    CCodes errors;
+    CErrorRecorder errors;
     const CFile deep(root.Path("x/y/z"), &errors);
     EXPECT_FALSE(deep.CreateDirectory(false));
     EXPECT_TRUE(deep.CreateDirectory(true));
@@ -61,7 +54,7 @@ TEST(File, MakesFoldersWithTheirParents) {
     EXPECT_FALSE(CFile(root.Path("file"), &errors).CreateDirectory(true));
     EXPECT_FALSE(CFile(root.Path("file/below"), &errors).CreateDirectory(true));
     EXPECT_FALSE(CFile(root.Path("missing"), &errors).IsDirectory());
-    EXPECT_EQ(errors.m_codes, (std::vector<std::uint32_t>{3, 183, 183, 3, 2}));
+    EXPECT_EQ(errors.codes, (std::vector<std::uint32_t>{3, 183, 183, 3, 2}));
 }
 
 TEST(File, ListsWhatMatches) {

@@ -3,6 +3,7 @@
 
 #include "base/errorcontext.h"
 #include "base/streams/stream.h"
+#include "tests/errorrecorder.h"
 
 #include <algorithm>
 #include <vector>
@@ -10,15 +11,6 @@
 namespace BSE {
 
 using Bytes = std::vector<unsigned char>;
-
-class CRecorder final : public CErrorHandler {
-public:
-    CRecorder() { SetReportLevel(ReportLevel::Everything); }
-    std::vector<std::uint32_t> m_codes;
-
-protected:
-    void Handle(CErrorPtr error) override { m_codes.push_back(error->GetCode()); }
-};
 
 // A source that can only be read byte by byte is one that goes on behind the coded data, as around the inline
 // images of a page: nothing of what follows may be taken.

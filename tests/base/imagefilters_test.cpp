@@ -57,11 +57,11 @@ struct Decoded {
 
 template <typename Filter, typename Parameters>
 Decoded Decode(const Bytes& coded, Parameters* parameters) {
-    CRecorder errors;
+    CErrorRecorder errors;
     Decoded result;
     const auto decoder = MakeObject<Filter>(MakeObject<CMemoryStream>(coded), parameters, &errors);
     decoder->ReadToEnd(result.rows);
-    result.errors = errors.m_codes;
+    result.errors = errors.codes;
     return result;
 }
 
@@ -337,17 +337,17 @@ TEST(ImageFilters, EncodersThatFailLeaveNoResult) {
     gray.Height = 10;
     gray.PaletteEntries = 3; // but no palette
     target = MakeObject<CBufferStream>();
-    CRecorder errors;
+    CErrorRecorder errors;
     check(MakeObject<CJPXEncodeFilter>(target, gray, &errors), target, "JPX with half a palette");
-    EXPECT_EQ(errors.m_codes, (std::vector<std::uint32_t>{0x8A057FC4}));
+    EXPECT_EQ(errors.codes, (std::vector<std::uint32_t>{0x8A057FC4}));
 }
 
 Bytes EncodeJpx(const Bytes& rows, const CJPXParameters& parameters) {
     const auto target = MakeObject<CBufferStream>();
-    CRecorder errors;
+    CErrorRecorder errors;
     const auto encoder = MakeObject<CJPXEncodeFilter>(target, parameters, &errors);
     EXPECT_TRUE(encoder->WriteAll(rows.data(), rows.size()));
-    EXPECT_TRUE(encoder->Finish()) << std::hex << (errors.m_codes.empty() ? 0 : errors.m_codes[0]);
+    EXPECT_TRUE(encoder->Finish()) << std::hex << (errors.codes.empty() ? 0 : errors.codes[0]);
     return target->GetBuffer();
 }
 

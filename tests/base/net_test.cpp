@@ -3,6 +3,7 @@
 #include "base/net/inputstream.h"
 #include "base/trace.h"
 #include "platform/path.h"
+#include "tests/errorrecorder.h"
 
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
@@ -73,19 +74,6 @@ private:
     std::thread m_thread;
 };
 
-class CRecorder : public CErrorHandler {
-public:
-    std::vector<CErrorPtr> errors;
-    std::vector<std::uint32_t> GetCodes() const {
-        std::vector<std::uint32_t> codes;
-        for (const CErrorPtr& error : errors) codes.push_back(error->GetCode());
-        return codes;
-    }
-
-protected:
-    void Handle(CErrorPtr error) override { errors.push_back(std::move(error)); }
-};
-
 std::string ReadBody(const CByteStreamPtr& stream) {
     std::vector<unsigned char> bytes;
     if (stream.IsValid()) stream->ReadToEnd(bytes);
@@ -125,7 +113,7 @@ TEST(Http, ReadsWholeRepliesOnly) {
     };
     for (const auto& test : cases) {
         Server server(test.reply);
-        CRecorder handler;
+        CErrorRecorder handler;
         const auto stream = Open("http://" + server.GetHost() + "/a.pdf", &handler);
         EXPECT_EQ(stream.IsValid(), test.error == 0) << test.reply.substr(0, 200);
         EXPECT_EQ(ReadBody(stream), test.body);
@@ -176,7 +164,7 @@ TEST(Http, UrlsCannotAddToTheRequest) {
     };
     for (const auto& test : cases) {
         Server server("HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\nx");
-        CRecorder handler;
+        CErrorRecorder handler;
         const auto stream = Open("http://" + test.before + server.GetHost() + test.after, &handler);
         EXPECT_EQ(stream.IsValid(), !test.line.empty()) << test.after;
         const std::string expected =
@@ -185,7 +173,7 @@ TEST(Http, UrlsCannotAddToTheRequest) {
                 : test.line + "\r\nUser-Agent: Ostaro(TM) Library\r\nHost: " + server.GetHost() + "\r\n\r\n";
         EXPECT_EQ(server.GetRequest(), expected);
         if (test.line.empty()) {
-            EXPECT_EQ(handler.GetCodes(), (std::vector<std::uint32_t>{BSE_E_HTTP_REQ, BSE_E_HTTP_RESP}));
+            EXPECT_EQ(handler.codes, (std::vector<std::uint32_t>{BSE_E_HTTP_REQ, BSE_E_HTTP_RESP}));
         }
     }
     EXPECT_FALSE(CHTTP().SetHeader("X", "a\r\nY: b"));
@@ -209,7 +197,7 @@ TEST(Http, CredentialsAreNeverShown) {
     for (const std::string reply :
          {"HTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\nx", "HTTP/1.1 401 No\r\n\r\n", ""}) {
         Server server(reply);
-        CRecorder handler;
+        CErrorRecorder handler;
         const auto stream = Open("http://anna:s%65cret@word@" + server.GetHost() + "/a", &handler);
         shown += ReadBody(stream) + platform::PathBytes(stream->GetName()) + '\n';
         for (const CErrorPtr& error : handler.errors) {
@@ -223,7 +211,7 @@ TEST(Http, CredentialsAreNeverShown) {
     for (const char* url : {"http://anna:s%65cret@word@127.0.0.1:1/", "http://anna:s%65cret@word@/",
                             "http:anna:secret@word@127.0.0.1:1", "https://anna:s%65cret@word@127.0.0.1/",
                             "http://anna:s%65cret@word@\r\n/x"}) {
-        CRecorder handler;
+        CErrorRecorder handler;
         const auto stream = Open(url, &handler);
         EXPECT_FALSE(stream.IsValid());
         shown += platform::PathBytes(stream->GetName()) + '\n';
@@ -258,7 +246,7 @@ server.handle_request()
 
 // The plug-in lies beside the program; the one built here reads a fixed text.
 TEST(InputStream, OtherUrlsNeedThePlugin) {
-    CRecorder handler;
+    CErrorRecorder handler;
     EXPECT_FALSE(Open("https://h/x", &handler).IsValid());
     EXPECT_TRUE(handler.errors.empty());
 
@@ -300,7 +288,7 @@ TEST(InputStream, EverythingElseIsAFile) {
     std::ofstream(path) << "text";
     EXPECT_EQ(ReadBody(Open(path)), "text");
     std::filesystem::remove(path);
-    CRecorder handler;
+    CErrorRecorder handler;
     EXPECT_FALSE(Open(path, &handler).IsValid());
     EXPECT_EQ(handler.GetLastCode(), 2u);
     EXPECT_FALSE(Open("").IsValid());

@@ -4,6 +4,7 @@
 #include "base/streams/filestream.h"
 #include "base/streams/memory.h"
 #include "base/streams/window.h"
+#include "tests/errorrecorder.h"
 #include "tests/platform/testfolder.h"
 
 #include <functional>
@@ -422,36 +423,28 @@ TEST(Delegates, ShareAStreamWithoutDisturbingEachOther) {
     EXPECT_EQ(b->GetName(), u"");
 }
 
-class CLastError final : public CErrorHandler {
-public:
-    CErrorPtr m_error;
-
-protected:
-    void Handle(CErrorPtr error) override { m_error = std::move(error); }
-};
-
 TEST(FileStreams, OpenFailuresNameTheFile) {
     const TestFolder folder;
-    CLastError errors;
+    CErrorRecorder errors;
     const auto stream = MakeObject<CFileStream>(folder.Path("missing"), FileMode::Read, &errors);
     EXPECT_FALSE(stream->IsValid());
     EXPECT_EQ(stream->Read(nullptr, 1), 0u);
-    ASSERT_TRUE(errors.m_error);
-    EXPECT_EQ(errors.m_error->GetCode(), 2u);
-    EXPECT_EQ(errors.m_error->GetProperties().Find("File")->GetText(), folder.Path("missing"));
+    ASSERT_FALSE(errors.errors.empty());
+    EXPECT_EQ(errors.errors.back()->GetCode(), 2u);
+    EXPECT_EQ(errors.errors.back()->GetProperties().Find("File")->GetText(), folder.Path("missing"));
 }
 
 TEST(FileStreams, TheOpenInputCannotBeSavedOver) {
     const TestFolder folder;
     folder.Write("in.pdf", "content");
-    CLastError errors;
+    CErrorRecorder errors;
     {
         const auto input = MakeObject<CFileStream>(folder.Path("in.pdf"), FileMode::Read, nullptr);
         const CByteStreamPtr other = input->Duplicate();
         EXPECT_FALSE(
             MakeObject<CFileStream>(folder.Path("./in.pdf"), FileMode::CreateReadWrite, &errors)->IsValid());
-        ASSERT_TRUE(errors.m_error);
-        EXPECT_EQ(errors.m_error->GetCode(), 32u);
+        ASSERT_FALSE(errors.errors.empty());
+        EXPECT_EQ(errors.errors.back()->GetCode(), 32u);
         EXPECT_EQ(ReadRest(*other).size(), 7u);
     }
     EXPECT_TRUE(

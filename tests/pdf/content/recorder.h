@@ -2,11 +2,11 @@
 #pragma once
 
 #include "base/errorcodes.h"
-#include "base/errorhandlers.h"
 #include "pdf/content/contentparser.h"
 #include "pdf/core/generator.h"
 #include "pdf/core/parser.h"
 #include "pdf/core/streamobject.h"
+#include "tests/errorrecorder.h"
 
 #include <cstdint>
 #include <string>
@@ -15,6 +15,8 @@
 
 // A document without a file behind it. Records the codes of everything that is reported.
 class CTestDocument final : public PDF::IContentDocument {
+    CErrorRecorder m_errors;
+
 public:
     [[nodiscard]] PDF::CFile& GetFile() override { return m_file; }
     [[nodiscard]] const PDF::CVersion& GetVersion() override { return version; }
@@ -25,25 +27,11 @@ public:
     }
     [[nodiscard]] std::uint32_t TakeResourceNumber() override { return m_resourceNumber++; }
 
-    std::vector<std::uint32_t> codes;
+    std::vector<std::uint32_t>& codes = m_errors.codes;
     PDF::CVersion version;
 
 private:
-    class CHandler final : public BSE::CErrorHandler {
-    public:
-        explicit CHandler(std::vector<std::uint32_t>& codes) : m_codes(codes) {
-            SetReportLevel(BSE::ReportLevel::Everything);
-        }
-
-    protected:
-        void Handle(BSE::CErrorPtr error) override { m_codes.push_back(error->GetCode()); }
-
-    private:
-        std::vector<std::uint32_t>& m_codes;
-    };
-
-    CHandler m_handler{codes};
-    PDF::CFile m_file{&m_handler};
+    PDF::CFile m_file{&m_errors};
     PDF::CFontCache m_fonts;
     PDF::CColorSpaceCache m_colorSpaces;
     std::uint32_t m_resourceNumber = 0;

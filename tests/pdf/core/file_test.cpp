@@ -2,6 +2,7 @@
 
 #include "base/errorcodes.h"
 #include "base/streams/filestream.h"
+#include "tests/errorrecorder.h"
 #include "tests/pdf/core/memoryfile.h"
 
 #include <gtest/gtest.h>
@@ -15,14 +16,6 @@
 using namespace PDF;
 
 namespace {
-
-class CRecorder final : public BSE::CErrorHandler {
-public:
-    std::vector<std::uint32_t> codes;
-
-private:
-    void Handle(BSE::CErrorPtr error) override { codes.push_back(error->GetCode()); }
-};
 
 // A folder of its own for a test, gone afterwards.
 class CFolder {
@@ -146,7 +139,7 @@ TEST(WrittenFiles, HoldLaterChangesOfStoredObjects) {
 
 TEST(FailedSaves, AreTold) {
     const CFolder folder;
-    CRecorder errors;
+    CErrorRecorder errors;
     CFile file(&errors);
     // A device without room gets the whole file at the end, a file grows with each object.
     ASSERT_TRUE(file.Create(OpenFile("/dev/full", BSE::FileMode::CreateWrite)));
@@ -171,7 +164,7 @@ TEST(FailedSaves, LeaveTheOpenInputWhole) {
     const CFolder folder;
     const std::string text = SpellFile({"<</Type/Catalog>>"});
     std::ofstream(folder / "in.pdf", std::ios::binary) << text;
-    CRecorder errors;
+    CErrorRecorder errors;
     CFile input;
     CFile output(&errors);
     ASSERT_TRUE(input.Open(OpenFile(folder / "in.pdf", BSE::FileMode::Read)));
@@ -183,7 +176,7 @@ TEST(FailedSaves, LeaveTheOpenInputWhole) {
 
 TEST(Linearization, StaysAwayWithAReport) {
     const CFolder folder;
-    CRecorder errors;
+    CErrorRecorder errors;
     CFile file(&errors);
     ASSERT_TRUE(file.Create(OpenFile(folder / "out.pdf", BSE::FileMode::CreateReadWrite)));
     file.SetLinearize(true);

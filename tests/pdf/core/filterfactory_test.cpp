@@ -3,6 +3,7 @@
 #include "base/errorcodes.h"
 #include "pdf/core/imageinfo.h"
 #include "pdf/core/parser.h"
+#include "tests/errorrecorder.h"
 #include "tests/pdf/core/memoryfile.h"
 
 #include <gtest/gtest.h>
@@ -44,15 +45,6 @@ int GetLargestDifference(std::string_view a, std::string_view b) {
             std::max(largest, std::abs(static_cast<unsigned char>(a[i]) - static_cast<unsigned char>(b[i])));
     return largest;
 }
-
-class CRecorder final : public BSE::CErrorHandler {
-public:
-    CRecorder() { SetReportLevel(BSE::ReportLevel::Warnings); }
-    std::vector<std::uint32_t> codes;
-
-private:
-    void Handle(BSE::CErrorPtr error) override { codes.push_back(error->GetCode()); }
-};
 
 } // namespace
 
@@ -183,7 +175,7 @@ TEST(FilterFactory, CompletesDictionariesOfJpxImages) {
 }
 
 TEST(FilterFactory, RefusesImagesAsJbig2Globals) {
-    CRecorder errors;
+    CErrorRecorder errors;
     CFile file(&errors);
     ASSERT_TRUE(file.Open(
         MakeMemory(SpellFile({"<</Type/Catalog>>",

@@ -1,4 +1,5 @@
 #include "base/errorcodes.h"
+#include "tests/errorrecorder.h"
 #include "tests/pdf/core/memoryfile.h"
 
 #include <gtest/gtest.h>
@@ -38,16 +39,6 @@ std::string ReadObject(const std::string& text, std::uint32_t number) {
     if (!file.Open(MakeMemory(text))) return "(not opened)";
     return std::string(file.GetObject(number).GetString().GetBytes());
 }
-
-class CRecorder final : public BSE::CErrorHandler {
-public:
-    CRecorder() { SetReportLevel(BSE::ReportLevel::Warnings); }
-    std::vector<std::uint32_t> codes;
-    [[nodiscard]] bool Has(std::uint32_t code) const { return std::ranges::find(codes, code) != codes.end(); }
-
-private:
-    void Handle(BSE::CErrorPtr error) override { codes.push_back(error->GetCode()); }
-};
 
 } // namespace
 
@@ -106,12 +97,12 @@ TEST(DamagedFiles, FindObjectsWhereverTheyStand) {
 }
 
 TEST(DamagedFiles, ReportOneWrongRow) {
-    CRecorder errors;
+    CErrorRecorder errors;
     CFile file(&errors);
     ASSERT_TRUE(file.Open(MakeMemory(Replace(kFile, "00000000", "00000001", true))));
     for (std::uint32_t number = 1; number < 4; ++number) EXPECT_TRUE(file.GetObject(number)) << number;
     EXPECT_EQ(file.GetObject(3).GetString().GetBytes(), "deleted");
-    EXPECT_TRUE(errors.Has(PDF_W_XREFOFF));
+    EXPECT_TRUE(std::ranges::count(errors.codes, std::uint32_t{PDF_W_XREFOFF}) > 0);
 }
 
 TEST(DamagedFiles, GiveUpTheirCompressedObjects) {
@@ -208,7 +199,7 @@ TEST(UnreadableFiles, AreRefusedWithTheirCode) {
          PDF_E_TRAILER},
     };
     for (const auto& c : cases) {
-        CRecorder errors;
+        CErrorRecorder errors;
         CFile file(&errors);
         EXPECT_FALSE(file.Open(MakeMemory(c.text))) << c.text;
         EXPECT_EQ(errors.GetLastCode(), c.code) << c.text;

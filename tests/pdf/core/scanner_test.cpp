@@ -3,6 +3,7 @@
 #include "base/errorcodes.h"
 #include "base/streams/filter.h"
 #include "base/streams/memory.h"
+#include "tests/errorrecorder.h"
 
 #include <gtest/gtest.h>
 
@@ -10,15 +11,6 @@ using namespace PDF;
 using namespace std::string_literals;
 
 namespace {
-
-class CRecorder final : public BSE::CErrorHandler {
-public:
-    CRecorder() { SetReportLevel(BSE::ReportLevel::Everything); }
-    std::vector<std::uint32_t> codes;
-
-private:
-    void Handle(BSE::CErrorPtr error) override { codes.push_back(error->GetCode()); }
-};
 
 // A source with this buffer size hands out so many bytes at a time: tokens must not care where a buffer ends.
 class CPieces final : public BSE::CDelegateFilter {
@@ -99,7 +91,7 @@ TEST(Scanner, ReadsTokens) {
 }
 
 TEST(Scanner, KeepsLongNamesAndReportsThem) {
-    CRecorder errors;
+    CErrorRecorder errors;
     const std::string name(200, 'n');
     CScanner scanner = Scan("/" + name, 0x1700, &errors);
     scanner.GetToken();
@@ -115,7 +107,7 @@ TEST(Scanner, ReportsStringsAboveTheLimitOfTheVersion) {
     };
     for (const Case& c : {Case{0x1400, 70000, true}, Case{0x1700, 70000, false}, Case{0x1701, 40000, true},
                           Case{0x1400, 65535, false}}) {
-        CRecorder errors;
+        CErrorRecorder errors;
         CScanner scanner = Scan("(" + std::string(c.length, 'x') + ")", c.version, &errors);
         scanner.GetToken();
         EXPECT_EQ(scanner.GetText().size(), c.length);

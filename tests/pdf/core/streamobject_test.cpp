@@ -1,6 +1,7 @@
 #include "pdf/core/streamobject.h"
 
 #include "base/errorcodes.h"
+#include "tests/errorrecorder.h"
 #include "tests/pdf/core/memoryfile.h"
 
 #include <gtest/gtest.h>
@@ -8,15 +9,6 @@
 using namespace PDF;
 
 namespace {
-
-class CRecorder final : public BSE::CErrorHandler {
-public:
-    CRecorder() { SetReportLevel(BSE::ReportLevel::Warnings); }
-    std::vector<std::uint32_t> codes;
-
-private:
-    void Handle(BSE::CErrorPtr error) override { codes.push_back(error->GetCode()); }
-};
 
 std::string SpellStream(std::string_view entries, std::string_view data) {
     return "<</Length " + std::to_string(data.size()) + std::string(entries) + ">>\nstream\n" +
@@ -49,7 +41,7 @@ TEST(StreamObjects, DecodeThroughAllFilters) {
     };
     std::vector<std::string> objects = {"<</Type/Catalog>>"};
     for (const Case& c : cases) objects.push_back(SpellStream(c.entries, c.data));
-    CRecorder errors;
+    CErrorRecorder errors;
     CFile file(&errors);
     ASSERT_TRUE(file.Open(MakeMemory(SpellFile(objects))));
     for (std::uint32_t i = 0; i < std::size(cases); ++i)
@@ -58,7 +50,7 @@ TEST(StreamObjects, DecodeThroughAllFilters) {
 }
 
 TEST(StreamObjects, ReportFiltersThatAClaimForbids) {
-    CRecorder errors;
+    CErrorRecorder errors;
     CFile file(&errors);
     file.GetVersion().SetPDFA(1, CVersion::Conformance::B);
     const std::string empty = "\x80\x40\x40";
