@@ -32,6 +32,19 @@ std::string HomeFolder() {
     return found->pw_dir;
 }
 
+// Empty when the user has no home.
+std::string InHomeFolder(std::string_view name) {
+    const std::string home = HomeFolder();
+    return home.empty() ? home : home + std::string(name);
+}
+
+std::vector<std::u16string> SelectExisting(std::initializer_list<std::string> candidates) {
+    std::vector<std::u16string> folders;
+    for (const std::string& folder : candidates)
+        if (!folder.empty() && IsExistingFolder(folder)) folders.push_back(PathText(folder));
+    return folders;
+}
+
 } // namespace
 
 std::string PathBytes(std::u16string_view path) {
@@ -130,14 +143,14 @@ std::u16string UserCacheFolder() {
 }
 
 std::vector<std::u16string> ColourProfileFolders() {
-    std::vector<std::u16string> folders;
-    const std::string home = HomeFolder();
-    for (const std::string& folder :
-         {home.empty() ? home : home + "/.local/share/icc", std::string("/usr/local/share/color/icc"),
-          std::string("/usr/share/color/icc"), std::string("/usr/share/color/icc/colord"),
-          std::string("/usr/share/color/icc/ghostscript")})
-        if (!folder.empty() && IsExistingFolder(folder)) folders.push_back(PathText(folder));
-    return folders;
+    return SelectExisting({InHomeFolder("/.local/share/icc"), "/usr/local/share/color/icc",
+                           "/usr/share/color/icc", "/usr/share/color/icc/colord",
+                           "/usr/share/color/icc/ghostscript"});
+}
+
+std::vector<std::u16string> FontFolders() {
+    return SelectExisting(
+        {"/usr/share/fonts", "/usr/local/share/fonts", InHomeFolder("/.local/share/fonts")});
 }
 
 } // namespace platform

@@ -28,5 +28,7 @@ namespace platform {
 [[nodiscard]] std::u16string UserCacheFolder();
 // Existing folders that hold the machine's ICC profiles, the user's first.
 [[nodiscard]] std::vector<std::u16string> ColourProfileFolders();
+// Existing folders that hold the machine's fonts, the user's last.
+[[nodiscard]] std::vector<std::u16string> FontFolders();
 
 } // namespace platform

@@ -2,6 +2,7 @@
 
 #include "fonts/formats/bytereader.h"
 #include "fonts/formats/glyphnames.h"
+#include "platform/folder.h"
 
 #include <algorithm>
 #include <type_traits>
@@ -245,11 +246,11 @@ CFontNames CName::GetFontNames() const {
         }
         return text;
     };
-    CFontNames names{find(1), find(6), {}};
+    CFontNames names{find(1), find(2), find(6), {}};
     names.fullName = names.family;
-    const std::u16string style = find(2);
-    if (!names.family.empty() && !style.empty() && style != u"Regular" && style != u"Normal")
-        names.fullName += u',' + style;
+    const bool isRegular = platform::EqualIgnoringCase(names.style, u"Regular") ||
+                           platform::EqualIgnoringCase(names.style, u"Normal");
+    if (!names.family.empty() && !names.style.empty() && !isRegular) names.fullName += u',' + names.style;
     return names;
 }
 

@@ -153,6 +153,7 @@ struct CNameRecord {
 
 struct CFontNames {
     std::u16string family;
+    std::u16string style;
     std::u16string postScriptName;
     std::u16string fullName; // the family and, behind a comma, a style other than the regular one
 };

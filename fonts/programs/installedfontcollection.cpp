@@ -1,0 +1,86 @@
+#include "fonts/programs/installedfontcollection.h"
+
+#include "base/trace.h"
+#include "fonts/programs/fontcache.h"
+#include "pdf/core/library.h"
+#include "platform/path.h"
+
+#include <algorithm>
+
+namespace PDF {
+namespace {
+
+std::u16string GetKey(std::u16string_view name) {
+    std::u16string key(name);
+    for (char16_t& letter : key) {
+        if (letter >= u'A' && letter <= u'Z') letter += u'a' - u'A';
+    }
+    return key;
+}
+
+std::vector<CInstalledFont> ReadFolder(std::u16string_view folder) {
+    const std::vector<std::u16string> files = ListFontFiles(folder);
+    if (auto fonts = ReadFontCache(folder, files)) return std::move(*fonts);
+    std::vector<CInstalledFont> fonts;
+    for (const std::u16string& file : files)
+        std::ranges::move(ReadInstalledFonts(file), std::back_inserter(fonts));
+    WriteFontCache(folder, files, fonts);
+    return fonts;
+}
+
+} // namespace
+
+std::shared_ptr<CInstalledFontCollection> CInstalledFontCollection::Create() {
+    return std::make_shared<CInstalledFontCollection>();
+}
+
+const CInstalledFont* CInstalledFontCollection::FindFont(std::u16string_view name) {
+    const std::lock_guard lock(m_lock);
+    if (m_fonts.empty()) AddDefaultFolders();
+    const auto found = m_names.find(GetKey(name));
+    return found == m_names.end() ? nullptr : found->second;
+}
+
+void CInstalledFontCollection::AddFolder(std::u16string_view folder) {
+    const std::lock_guard lock(m_lock);
+    ReadFonts(folder);
+    AddSubstitutes();
+}
+
+void CInstalledFontCollection::AddDefaultFolders() {
+    for (const std::u16string& folder : platform::FontFolders()) ReadFonts(folder);
+    const std::u16string library = platform::LibraryPath();
+    ReadFonts(library.substr(0, library.rfind(u'/') + 1) + u"Fonts");
+    AddSubstitutes();
+}
+
+void CInstalledFontCollection::ReadFonts(std::u16string_view folder) {
+    if (std::ranges::find(m_folders, folder) != m_folders.end()) return;
+    m_folders.emplace_back(folder);
+    for (CInstalledFont& found : ReadFolder(folder)) {
+        const CInstalledFont& font = m_fonts.emplace_back(std::move(found));
+        for (const std::u16string_view name : {font.postScriptName, font.displayName}) {
+            if (!name.empty()) m_names.insert_or_assign(GetKey(name), &font);
+        }
+    }
+}
+
+// "fonts.ini" gives fonts that this machine lacks the name of one that it has.
+void CInstalledFontCollection::AddSubstitutes() {
+    const BSE::CIniFile* ini = CLibrary::GetLibrary().GetFontsIni();
+    const auto* section = ini ? ini->GetSection(u"replace") : nullptr;
+    if (!section) return;
+    for (const auto& [key, entry] : section->GetEntries()) {
+        const auto prepare = [](std::u16string name) {
+            std::erase(name, u' ');
+            return GetKey(name);
+        };
+        const auto font = m_names.find(prepare(entry.value));
+        if (font == m_names.end()) continue;
+        BSE::Trace(BSE::TraceSeverity::Information, "Font Collection",
+                   "Replace pdf font %S with installed font %S.", entry.key, entry.value);
+        m_names.insert_or_assign(prepare(entry.key), font->second);
+    }
+}
+
+} // namespace PDF
