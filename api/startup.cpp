@@ -3,6 +3,8 @@
 #include "base/library.h"
 #include "base/trace.h"
 #include "base/unicode.h"
+#include "fonts/programs/installedfontcollection.h"
+#include "pdf/core/library.h"
 
 #include <atomic>
 
@@ -23,6 +25,8 @@ std::atomic<bool> g_isInitialized = false;
 } // namespace
 
 void KalvexInitialize() {
+    PDF::CLibrary::GetLibrary().SetServices(
+        {.createCMS = nullptr, .createFontCollection = &PDF::CInstalledFontCollection::Create});
     g_isInitialized = true;
 }
 
