@@ -48,8 +48,10 @@ void ReportError(IErrorContext* context, CErrorPtr error) {
     }
 }
 
-void ReportError(IErrorContext* context, std::uint32_t code) {
-    ReportError(context, std::make_unique<CError>(code));
+void ReportError(IErrorContext* context, std::uint32_t code, ErrorTexts texts) {
+    auto error = std::make_unique<CError>(code);
+    for (const auto& [name, text] : texts) error->GetProperties().SetText(name, text);
+    ReportError(context, std::move(error));
 }
 
 CErrorHandler* GetErrorHandler(IErrorContext* context) {

@@ -8,6 +8,9 @@
 
 #include <array>
 #include <cstdint>
+#include <initializer_list>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 namespace BSE {
@@ -42,9 +45,11 @@ private:
     IErrorContext* m_parent;
 };
 
-// All three accept a null context: what can't be reported is traced.
+// All accept a null context: what can't be reported is traced.
 void ReportError(IErrorContext* context, CErrorPtr error);
-void ReportError(IErrorContext* context, std::uint32_t code);
+// With texts for the fields of the message, by name.
+using ErrorTexts = std::initializer_list<std::pair<std::string_view, std::string_view>>;
+void ReportError(IErrorContext* context, std::uint32_t code, ErrorTexts texts = {});
 [[nodiscard]] CErrorHandler* GetErrorHandler(IErrorContext* context);
 
 // What the root passes on. Whatever the level, it records the last code and the flags.

@@ -99,6 +99,10 @@ private:
 };
 
 enum class ArrayKind { Seq = 0, Bag = 1, Alt = 2 };
+// As value types and messages call it.
+[[nodiscard]] constexpr std::string_view GetArrayKindName(ArrayKind kind) {
+    return kind == ArrayKind::Seq ? "seq" : kind == ArrayKind::Bag ? "bag" : "alt";
+}
 
 class CArray final : public CNode {
 public:
