@@ -1,9 +1,12 @@
 // Metadata for tests in a short notation:
 //
 //     dc:title=alt(Titel@de; title@en); xmpTPg:MaxPageSize={stDim:w=1; stDim:h=2}; xmp:Label=text
+//
+// Shown text has qualifiers behind the value they belong to: text<xmpidq:Scheme=x>
 #pragma once
 
 #include "base/errorcontext.h"
+#include "base/unicode.h"
 #include "metadata/xmp/namespaces.h"
 #include "metadata/xmp/tree.h"
 
@@ -17,9 +20,13 @@ class CReports : public BSE::CErrorHandler {
 public:
     CReports() { SetReportLevel(BSE::ReportLevel::Everything); }
     std::vector<std::uint32_t> codes;
+    std::vector<std::string> texts;
 
 protected:
-    void Handle(BSE::CErrorPtr error) override { codes.push_back(error->GetCode()); }
+    void Handle(BSE::CErrorPtr error) override {
+        codes.push_back(error->GetCode());
+        texts.push_back(BSE::ToUtf8(error->GetMessage()));
+    }
 };
 
 class NotationReader {
@@ -120,7 +127,7 @@ inline std::string ShowNotation(const CStructure& structure) {
     return text;
 }
 
-inline std::string Show(const CNode& node) {
+inline std::string ShowValue(const CNode& node) {
     if (const auto* literal = dynamic_cast<const CLiteral*>(&node))
         return std::string(*literal->GetValue()) +
                (literal->GetLanguage().empty() ? "" : '@' + literal->GetLanguage());
@@ -129,6 +136,11 @@ inline std::string Show(const CNode& node) {
     std::string items;
     for (const CNodePtr& item : array->GetItems()) items += (items.empty() ? "" : "; ") + Show(*item);
     return std::string(GetArrayKindName(array->GetKind())) + '(' + items + ')';
+}
+
+inline std::string Show(const CNode& node) {
+    const CStructure* qualifiers = node.GetQualifiers();
+    return ShowValue(node) + (qualifiers ? '<' + ShowNotation(*qualifiers) + '>' : "");
 }
 
 } // namespace XMP

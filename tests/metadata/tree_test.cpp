@@ -1,7 +1,7 @@
 #include "metadata/xmp/tree.h"
 
 #include "base/errorcodes.h"
-#include "base/unicode.h"
+#include "tests/metadata/notation.h"
 
 #include <gtest/gtest.h>
 
@@ -15,17 +15,6 @@ std::string NamesOf(const XMP::CStructure& structure) {
     for (const auto& property : structure.GetProperties()) names += std::string(property.name) + ' ';
     return names;
 }
-
-// Keeps the messages of what arrives.
-class Listener final : public BSE::IErrorContext {
-public:
-    BSE::CErrorHandler* GetErrorHandler() override { return nullptr; }
-    void Report(BSE::CErrorPtr error) override { messages.push_back(BSE::ToUtf8(error->GetMessage())); }
-    void ReportMessage(std::uint32_t, BSE::FormatArguments) override {}
-    void AddContext(BSE::IError&) override {}
-
-    std::vector<std::string> messages;
-};
 
 TEST(Tree, KeepsTheOrderOfPropertiesAndTheNamespaceTheyShare) {
     XMP::CMeta meta(nullptr, nullptr);
@@ -46,8 +35,8 @@ TEST(Tree, KeepsTheOrderOfPropertiesAndTheNamespaceTheyShare) {
 }
 
 TEST(Tree, ReportsNameTheirPlace) {
-    Listener listener;
-    XMP::CMeta meta(nullptr, &listener);
+    XMP::CReports reports;
+    XMP::CMeta meta(nullptr, &reports);
     meta.SetPrefix(kDC, "dc");
     meta.SetPrefix("http://www.w3.org/XML/1998/namespace", "xml");
     meta.SetLocalizedText(kDC, "title", "text");
@@ -57,8 +46,8 @@ TEST(Tree, ReportsNameTheirPlace) {
     BSE::ReportError(language, XMP_I_SREP_RM);
     auto removed = meta.RemoveProperty(kDC, "title");
     BSE::ReportError(title->GetAt(0), XMP_I_SREP_RM);
-    EXPECT_EQ(listener.messages, (std::vector<std::string>{"dc:title/*[0]/@xml:lang :: Value removed.",
-                                                           "*[0] :: Value removed."}));
+    EXPECT_EQ(reports.texts, (std::vector<std::string>{"dc:title/*[0]/@xml:lang :: Value removed.",
+                                                       "*[0] :: Value removed."}));
 }
 
 } // namespace

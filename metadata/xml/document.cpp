@@ -1,0 +1,173 @@
+#include "metadata/xml/document.h"
+
+#include <libxml/tree.h>
+
+#include <algorithm>
+#include <unordered_map>
+
+namespace XML {
+
+BSE::CErrorHandler* CNode::GetErrorHandler() {
+    return BSE::GetErrorHandler(m_document.GetErrorContext());
+}
+
+void CNode::Report(BSE::CErrorPtr error) {
+    if (!error) return;
+    AddContext(*error);
+    BSE::ReportError(m_document.GetErrorContext(), std::move(error));
+}
+
+void CNode::ReportMessage(std::uint32_t code, BSE::FormatArguments arguments) {
+    if (m_document.GetErrorContext()) m_document.GetErrorContext()->ReportMessage(code, arguments);
+}
+
+void CNode::AddContext(BSE::IError& error) {
+    if (const std::string path = GetPath(); !path.empty()) error.GetProperties().SetText("XPath", path);
+}
+
+std::string CNode::GetPath() const {
+    return m_parent ? m_parent->GetPath() : std::string();
+}
+
+CNSNode::CNSNode(CDocument& document, CElement* parent, std::string_view ns, std::string_view prefix,
+                 std::string_view localName)
+    : CNode(document, parent), m_prefix(prefix), m_localName(localName) {
+    if (!ns.empty()) m_namespace = document.GetUriPool().Intern(ns);
+}
+
+std::string CNSNode::GetNodeName() const {
+    return m_prefix.empty() ? m_localName : m_prefix + ':' + m_localName;
+}
+
+std::string CNSNode::FindInScope(std::string_view xmlAttribute) const {
+    auto* element = dynamic_cast<const CElement*>(this);
+    for (element = element ? element : GetParentElement(); element; element = element->GetParentElement())
+        if (const CAttr* attribute = element->GetAttributeNode(kXmlNamespace, xmlAttribute))
+            return attribute->GetValue();
+    return {};
+}
+
+CAttr::CAttr(CElement& element, std::string_view ns, std::string_view prefix, std::string_view localName,
+             std::string_view value)
+    : CNSNode(element.GetDocument(), &element, ns, prefix, localName), m_value(value) {}
+
+std::string CAttr::GetPath() const {
+    return CNode::GetPath() + "/@" + GetNodeName();
+}
+
+std::string CElement::GetTextContent() const {
+    std::string text;
+    for (const CNodePtr& child : m_children)
+        if (!dynamic_cast<const CProcessingInstruction*>(child.get())) text += child->GetTextContent();
+    return text;
+}
+
+std::vector<CElement*> CElement::GetChildElements() const {
+    std::vector<CElement*> elements;
+    for (const CNodePtr& child : m_children)
+        if (auto* element = dynamic_cast<CElement*>(child.get())) elements.push_back(element);
+    return elements;
+}
+
+CAttr* CElement::GetAttributeNode(std::string_view ns, std::string_view localName) const {
+    for (const auto& attribute : m_attributes)
+        if (attribute->Is(ns, localName)) return attribute.get();
+    return nullptr;
+}
+
+std::string CElement::DeclareNamespace(std::string_view ns, std::string_view prefix) {
+    if (ns.empty()) return {};
+    if (const std::string* known = FindPrefix(ns)) return *known;
+    std::string chosen(prefix);
+    std::size_t number = m_declarations ? m_declarations->byPrefix.GetCount() : 0;
+    while (!IsNCName(chosen) || chosen.starts_with("xml") || FindNamespace(chosen))
+        chosen = "ns" + std::to_string(++number);
+    Declare(chosen, ns);
+    return chosen;
+}
+
+CElement& CElement::AppendElement(std::string_view ns, std::string_view prefix, std::string_view localName) {
+    m_children.push_back(std::make_unique<CElement>(GetDocument(), this, ns, prefix, localName));
+    auto& element = static_cast<CElement&>(*m_children.back());
+    element.m_prefix = element.DeclareNamespace(ns, prefix);
+    return element;
+}
+
+void CElement::AppendAttribute(std::string_view ns, std::string_view prefix, std::string_view localName,
+                               std::string_view value) {
+    m_attributes.push_back(
+        std::make_unique<CAttr>(*this, ns, DeclareNamespace(ns, prefix), localName, value));
+}
+
+void CElement::AppendText(std::string_view text) {
+    if (text.empty()) return;
+    if (auto* last = m_children.empty() ? nullptr : dynamic_cast<CText*>(m_children.back().get()))
+        last->Append(text);
+    else
+        m_children.push_back(std::make_unique<CText>(GetDocument(), this, text));
+}
+
+void CElement::Declare(std::string_view prefix, std::string_view ns) {
+    if (!m_declarations) m_declarations = std::make_unique<DeclaredNames>();
+    m_declarations->byPrefix.SetAt(prefix, std::string(ns));
+    m_declarations->byNamespace.SetAt(ns, std::string(prefix));
+}
+
+const std::string* CElement::FindNamespace(std::string_view prefix) const {
+    for (const CElement* element = this; element; element = element->GetParentElement())
+        if (element->m_declarations)
+            if (const std::string* ns = element->m_declarations->byPrefix.Find(prefix)) return ns;
+    return nullptr;
+}
+
+const std::string* CElement::FindPrefix(std::string_view ns) const {
+    static const std::string xml = "xml";
+    if (ns == kXmlNamespace) return &xml;
+    for (const CElement* element = this; element; element = element->GetParentElement()) {
+        if (!element->m_declarations) continue;
+        const std::string* prefix = element->m_declarations->byNamespace.Find(ns);
+        if (prefix && *FindNamespace(*prefix) == ns) return prefix;
+    }
+    return nullptr;
+}
+
+std::string CElement::GetPath() const {
+    if (!GetParentElement()) return '/' + GetNodeName();
+    GetParentElement()->NumberChildren();
+    const std::string place = m_position ? '[' + std::to_string(m_position) + ']' : std::string();
+    return CNode::GetPath() + '/' + GetNodeName() + place;
+}
+
+// All at once: counting for each report would take forever in a long list full of faults.
+void CElement::NumberChildren() {
+    if (std::exchange(m_areChildrenNumbered, true)) return;
+    std::unordered_map<std::string, std::vector<CElement*>> byName;
+    for (CElement* child : GetChildElements()) byName[child->GetNodeName()].push_back(child);
+    for (const auto& [name, elements] : byName)
+        for (std::uint32_t i = 0; elements.size() > 1 && i < elements.size(); ++i)
+            elements[i]->m_position = i + 1;
+}
+
+CDocument::CDocument(CUriPoolPtr uris, BSE::IErrorContext* context)
+    : m_uris(uris ? std::move(uris) : BSE::MakeObject<CUriPool>()), m_context(context) {}
+
+CElement* CDocument::GetDocumentElement() const {
+    for (const CNodePtr& child : m_children)
+        if (auto* element = dynamic_cast<CElement*>(child.get())) return element;
+    return nullptr;
+}
+
+CElement& CDocument::AppendElement(std::string_view ns, std::string_view prefix, std::string_view localName) {
+    m_children.push_back(std::make_unique<CElement>(*this, nullptr, ns, prefix, localName));
+    auto& element = static_cast<CElement&>(*m_children.back());
+    element.m_prefix = element.DeclareNamespace(ns, prefix);
+    return element;
+}
+
+bool IsNCName(std::string_view text) {
+    const std::string copy(text);
+    return copy.size() == text.size() && copy.find('\0') == copy.npos &&
+           xmlValidateNCName(reinterpret_cast<const xmlChar*>(copy.c_str()), 0) == 0;
+}
+
+} // namespace XML

@@ -1,0 +1,181 @@
+// libxml2 reads the text and tells what it meets; the tree is ours, and nothing global of libxml2 is touched,
+// since the host may use it as well.
+#include "metadata/xml/document.h"
+
+#include "base/errorcodes.h"
+
+#include <libxml/parser.h>
+#include <libxml/parserInternals.h>
+
+namespace XML {
+
+namespace {
+
+// Metadata nest some ten levels deep. The code that walks documents calls itself for each.
+constexpr int kDeepest = 256;
+
+std::string_view ToView(const xmlChar* text) {
+    return text ? std::string_view(reinterpret_cast<const char*>(text)) : std::string_view();
+}
+
+int ReadInput(void* input, char* to, int size) {
+    return static_cast<int>(static_cast<BSE::IByteStream*>(input)->Read(reinterpret_cast<unsigned char*>(to),
+                                                                        static_cast<std::uint64_t>(size)));
+}
+
+} // namespace
+
+// One run over one document.
+class CParser {
+public:
+    explicit CParser(CDocument& document) : m_document(document) {}
+
+    bool Parse(BSE::IByteStream& input);
+
+private:
+    struct FreeContext {
+        void operator()(xmlParserCtxt* context) const {
+            xmlFreeDoc(context->myDoc);
+            xmlFreeParserCtxt(context);
+        }
+    };
+
+    static xmlSAXHandler MakeHandler();
+    static CParser& From(void* user) { return *static_cast<CParser*>(user); }
+
+    void StartElement(std::string_view localName, std::string_view prefix, std::string_view ns,
+                      std::span<const xmlChar*> declarations, std::span<const xmlChar*> attributes);
+    void EndElement();
+    void AddText(std::string_view text);
+    void AddInstruction(std::string_view target, std::string_view data);
+    void Refuse(std::string_view reason);
+    void OnError(const xmlError& error);
+    void Report(int level, std::string_view message, int line, int column);
+
+    CDocument& m_document;
+    CElement* m_element = nullptr; // the one being read
+    int m_depth = 0;
+    std::unique_ptr<xmlParserCtxt, FreeContext> m_context;
+};
+
+bool CDocument::Parse(BSE::IByteStream& input) {
+    m_children.clear();
+    if (CParser(*this).Parse(input) && GetDocumentElement()) return true;
+    m_children.clear();
+    return false;
+}
+
+bool CParser::Parse(BSE::IByteStream& input) {
+    // libxml2 prepares itself on first use, which two threads must not ask for at once.
+    static const bool isReady = (xmlInitParser(), true);
+    xmlSAXHandler handler = MakeHandler();
+    m_context.reset(
+        isReady ? xmlCreateIOParserCtxt(&handler, this, ReadInput, nullptr, &input, XML_CHAR_ENCODING_UTF8)
+                : nullptr);
+    if (!m_context) throw std::bad_alloc();
+    // NOENT makes escaped ampersands in attributes come out plain. HUGE allows texts of any length.
+    xmlCtxtUseOptions(m_context.get(),
+                      XML_PARSE_HUGE | XML_PARSE_NONET | XML_PARSE_NOENT | XML_PARSE_IGNORE_ENC);
+    xmlParseDocument(m_context.get());
+    return m_context->wellFormed;
+}
+
+xmlSAXHandler CParser::MakeHandler() {
+    xmlSAXHandler handler{};
+    handler.initialized = XML_SAX2_MAGIC;
+    handler.startElementNs = [](void* user, const xmlChar* localName, const xmlChar* prefix,
+                                const xmlChar* ns, int declarationCount, const xmlChar** declarations,
+                                int attributeCount, int defaultedCount, const xmlChar** attributes) {
+        // Defaults come last. They could blow up a small file, and metadata have none.
+        const int givenCount = attributeCount - defaultedCount;
+        From(user).StartElement(ToView(localName), ToView(prefix), ToView(ns),
+                                {declarations, static_cast<std::size_t>(declarationCount) * 2},
+                                {attributes, static_cast<std::size_t>(givenCount) * 5});
+    };
+    handler.endElementNs = [](void* user, const xmlChar*, const xmlChar*, const xmlChar*) {
+        From(user).EndElement();
+    };
+    handler.characters = [](void* user, const xmlChar* text, int length) {
+        From(user).AddText({reinterpret_cast<const char*>(text), static_cast<std::size_t>(length)});
+    };
+    handler.ignorableWhitespace = handler.characters;
+    handler.cdataBlock = handler.characters;
+    handler.processingInstruction = [](void* user, const xmlChar* target, const xmlChar* data) {
+        From(user).AddInstruction(ToView(target), ToView(data));
+    };
+    handler.entityDecl = [](void* user, const xmlChar*, int, const xmlChar*, const xmlChar*, xmlChar*) {
+        From(user).Refuse("Declarations of entities are not allowed");
+    };
+    handler.serror = [](void* user, xmlError* error) { From(user).OnError(*error); };
+    return handler;
+}
+
+void CParser::StartElement(std::string_view localName, std::string_view prefix, std::string_view ns,
+                           std::span<const xmlChar*> declarations, std::span<const xmlChar*> attributes) {
+    if (++m_depth > kDeepest) {
+        Refuse("Elements are nested too deeply");
+        return;
+    }
+    // Without a declaration a prefix is part of the name.
+    const auto nameOf = [](std::string_view name, std::string_view before, std::string_view in) {
+        return before.empty() || !in.empty() ? std::string(name)
+                                             : std::string(before) + ':' + std::string(name);
+    };
+    auto element = std::make_unique<CElement>(m_document, m_element, ns, ns.empty() ? "" : prefix,
+                                              nameOf(localName, prefix, ns));
+    for (std::size_t i = 0; i < declarations.size(); i += 2)
+        element->Declare(ToView(declarations[i]), ToView(declarations[i + 1]));
+    for (std::size_t i = 0; i < attributes.size(); i += 5) {
+        const std::string_view attributeNs = ToView(attributes[i + 2]);
+        const std::string_view attributePrefix = ToView(attributes[i + 1]);
+        const std::string_view value(reinterpret_cast<const char*>(attributes[i + 3]),
+                                     static_cast<std::size_t>(attributes[i + 4] - attributes[i + 3]));
+        element->m_attributes.push_back(
+            std::make_unique<CAttr>(*element, attributeNs, attributeNs.empty() ? "" : attributePrefix,
+                                    nameOf(ToView(attributes[i]), attributePrefix, attributeNs), value));
+    }
+    auto& siblings = m_element ? m_element->m_children : m_document.m_children;
+    m_element = element.get();
+    siblings.push_back(std::move(element));
+}
+
+void CParser::EndElement() {
+    --m_depth;
+    if (m_element) m_element = m_element->GetParentElement();
+}
+
+void CParser::AddText(std::string_view text) {
+    if (m_element) m_element->AppendText(text);
+}
+
+void CParser::AddInstruction(std::string_view target, std::string_view data) {
+    auto& siblings = m_element ? m_element->m_children : m_document.m_children;
+    siblings.push_back(std::make_unique<CProcessingInstruction>(m_document, m_element, target, data));
+}
+
+void CParser::Refuse(std::string_view reason) {
+    if (!m_context->wellFormed) return;
+    Report(XML_ERR_FATAL, reason, xmlSAX2GetLineNumber(m_context.get()),
+           xmlSAX2GetColumnNumber(m_context.get()));
+    xmlStopParser(m_context.get());
+    m_context->wellFormed = 0;
+}
+
+void CParser::OnError(const xmlError& error) {
+    std::string_view message = error.message ? error.message : "";
+    if (message.ends_with('\n')) message.remove_suffix(1);
+    Report(error.level, message, error.line, error.int2);
+}
+
+void CParser::Report(int level, std::string_view message, int line, int column) {
+    const std::uint32_t code = level == XML_ERR_FATAL   ? XML_E_GENERAL
+                               : level == XML_ERR_ERROR ? XML_W_GENERAL
+                                                        : XML_I_GENERAL;
+    auto error = std::make_unique<BSE::CError>(code);
+    error->GetProperties().SetText("message", message);
+    error->GetProperties().SetInt("line", line);
+    error->GetProperties().SetInt("column", column);
+    BSE::ReportError(m_document.GetErrorContext(), std::move(error));
+}
+
+} // namespace XML
