@@ -18,19 +18,46 @@ std::string_view ToView(const xmlChar* text) {
     return text ? std::string_view(reinterpret_cast<const char*>(text)) : std::string_view();
 }
 
-int ReadInput(void* input, char* to, int size) {
-    return static_cast<int>(static_cast<BSE::IByteStream*>(input)->Read(reinterpret_cast<unsigned char*>(to),
-                                                                        static_cast<std::uint64_t>(size)));
-}
+// Finds elements with more attributes than metadata ever have. libxml2 compares each with all others before
+// it shows them to us: a tag of some megabytes would take hours.
+class CAttributeCounter {
+public:
+    // False when there are too many.
+    bool Pass(std::string_view text) {
+        for (const char c : text) {
+            if (c == '<') { // can't occur within a tag, quoted or not
+                m_place = Place::TagStart;
+                m_count = 0;
+            } else if (m_place == Place::TagStart) {
+                m_place = c == '!' || c == '?' ? Place::Text : Place::Tag;
+            } else if (m_place == Place::Value) {
+                if (c == m_quote) m_place = Place::Tag;
+            } else if (m_place == Place::Tag && c == '>') {
+                m_place = Place::Text;
+            } else if (m_place == Place::Tag && (c == '"' || c == '\'')) {
+                m_place = Place::Value;
+                m_quote = c;
+                if (++m_count > kMost) return false;
+            }
+        }
+        return true;
+    }
+
+private:
+    static constexpr int kMost = 1000;
+    enum class Place { Text, TagStart, Tag, Value } m_place = Place::Text;
+    char m_quote = 0;
+    int m_count = 0;
+};
 
 } // namespace
 
 // One run over one document.
 class CParser {
 public:
-    explicit CParser(CDocument& document) : m_document(document) {}
+    CParser(CDocument& document, BSE::IByteStream& input) : m_document(document), m_input(input) {}
 
-    bool Parse(BSE::IByteStream& input);
+    bool Parse();
 
 private:
     struct FreeContext {
@@ -43,41 +70,46 @@ private:
     static xmlSAXHandler MakeHandler();
     static CParser& From(void* user) { return *static_cast<CParser*>(user); }
 
+    int Read(char* to, int size);
     void StartElement(std::string_view localName, std::string_view prefix, std::string_view ns,
                       std::span<const xmlChar*> declarations, std::span<const xmlChar*> attributes);
     void EndElement();
     void AddText(std::string_view text);
     void AddInstruction(std::string_view target, std::string_view data);
     void Refuse(std::string_view reason);
+    void Stop(std::string_view reason);
     void OnError(const xmlError& error);
     void Report(int level, std::string_view message, int line, int column);
 
     CDocument& m_document;
+    BSE::IByteStream& m_input;
+    CAttributeCounter m_attributes;
     CElement* m_element = nullptr; // the one being read
     int m_depth = 0;
+    bool m_isRefused = false;
     std::unique_ptr<xmlParserCtxt, FreeContext> m_context;
 };
 
 bool CDocument::Parse(BSE::IByteStream& input) {
     m_children.clear();
-    if (CParser(*this).Parse(input) && GetDocumentElement()) return true;
+    if (CParser(*this, input).Parse() && GetDocumentElement()) return true;
     m_children.clear();
     return false;
 }
 
-bool CParser::Parse(BSE::IByteStream& input) {
+bool CParser::Parse() {
     // libxml2 prepares itself on first use, which two threads must not ask for at once.
     static const bool isReady = (xmlInitParser(), true);
+    (void)isReady;
     xmlSAXHandler handler = MakeHandler();
-    m_context.reset(
-        isReady ? xmlCreateIOParserCtxt(&handler, this, ReadInput, nullptr, &input, XML_CHAR_ENCODING_UTF8)
-                : nullptr);
+    const auto read = [](void* user, char* to, int size) { return From(user).Read(to, size); };
+    m_context.reset(xmlCreateIOParserCtxt(&handler, this, read, nullptr, this, XML_CHAR_ENCODING_UTF8));
     if (!m_context) throw std::bad_alloc();
     // NOENT makes escaped ampersands in attributes come out plain. HUGE allows texts of any length.
     xmlCtxtUseOptions(m_context.get(),
                       XML_PARSE_HUGE | XML_PARSE_NONET | XML_PARSE_NOENT | XML_PARSE_IGNORE_ENC);
     xmlParseDocument(m_context.get());
-    return m_context->wellFormed;
+    return m_context->wellFormed && !m_isRefused;
 }
 
 xmlSAXHandler CParser::MakeHandler() {
@@ -104,16 +136,24 @@ xmlSAXHandler CParser::MakeHandler() {
         From(user).AddInstruction(ToView(target), ToView(data));
     };
     handler.entityDecl = [](void* user, const xmlChar*, int, const xmlChar*, const xmlChar*, xmlChar*) {
-        From(user).Refuse("Declarations of entities are not allowed");
+        From(user).Stop("Declarations of entities are not allowed");
     };
     handler.serror = [](void* user, xmlError* error) { From(user).OnError(*error); };
     return handler;
 }
 
+int CParser::Read(char* to, int size) {
+    const auto count = static_cast<std::size_t>(
+        m_input.Read(reinterpret_cast<unsigned char*>(to), static_cast<std::uint64_t>(size)));
+    if (m_attributes.Pass({to, count})) return static_cast<int>(count);
+    Refuse("An element has too many attributes");
+    return -1;
+}
+
 void CParser::StartElement(std::string_view localName, std::string_view prefix, std::string_view ns,
                            std::span<const xmlChar*> declarations, std::span<const xmlChar*> attributes) {
     if (++m_depth > kDeepest) {
-        Refuse("Elements are nested too deeply");
+        Stop("Elements are nested too deeply");
         return;
     }
     // Without a declaration a prefix is part of the name.
@@ -153,12 +193,16 @@ void CParser::AddInstruction(std::string_view target, std::string_view data) {
     siblings.push_back(std::make_unique<CProcessingInstruction>(m_document, m_element, target, data));
 }
 
+// The document is lost. libxml2 may only be stopped while it hands us something, not while it reads.
 void CParser::Refuse(std::string_view reason) {
-    if (!m_context->wellFormed) return;
+    if (std::exchange(m_isRefused, true)) return;
     Report(XML_ERR_FATAL, reason, xmlSAX2GetLineNumber(m_context.get()),
            xmlSAX2GetColumnNumber(m_context.get()));
+}
+
+void CParser::Stop(std::string_view reason) {
+    Refuse(reason);
     xmlStopParser(m_context.get());
-    m_context->wellFormed = 0;
 }
 
 void CParser::OnError(const xmlError& error) {

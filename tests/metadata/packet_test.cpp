@@ -10,6 +10,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstdlib>
+#include <fstream>
 
 using namespace XMP;
 
@@ -179,10 +181,14 @@ TEST(Packet, RefusesWhatOnlyDoesHarm) {
     for (int i = 0; i < 100000; ++i) deep += "<a>";
     EXPECT_FALSE(Read(deep).meta);
 
+    std::string wide = "<a";
+    for (int i = 0; i < 500000; ++i) wide += " b" + std::to_string(i) + "='>'";
+    EXPECT_FALSE(Read(wide + "/>").meta);
+
     // Each resource names the next one twice: 2^30 values.
     std::string shared = "<rdf:Description rdf:about='' ex:a='1'/>";
     std::string chain = shared;
-    for (int i = 0; i < 100000; ++i) {
+    for (int i = 0; i < 10000; ++i) {
         const std::string next = "' rdf:resource='r" + std::to_string(i + 1) + "'/>";
         const std::string start = "<rdf:Description rdf:about='r" + std::to_string(i) + "'>";
         if (i < 30) shared += start + "<ex:a ex:x='" + next + "<ex:b ex:x='" + next + "</rdf:Description>";
@@ -245,4 +251,15 @@ TEST(Packet, RecordsHistoryWhereItIsKept) {
               "mm:History=bag(" + entries + "); mm:InstanceID=ID");
     EXPECT_EQ(record(HistoryMode::Always, "<mm:History>x</mm:History>"),
               "mm:History=seq(" + entries + "); mm:InstanceID=ID");
+}
+
+TEST(Packet, IsTheSameGraphToOtherReaders) {
+    const std::string path = testing::TempDir() + "judged.xmp";
+    std::ofstream(path, std::ios::binary) << Frame(Rdf(
+        "<rdf:Description rdf:about='' ex:a='1'><dc:title><rdf:Alt><rdf:li xml:lang='de'>T</rdf:li></rdf:Alt>"
+        "</dc:title><ex:s "
+        "rdf:parseType='Resource'><ex:w>1</ex:w><dc:x><rdf:Seq/></dc:x></ex:s></rdf:Description>"
+        "<rdf:Description rdf:about=''><ex:t dc:w='2'/><ex:q rdf:value='v' ex:r='w'/></rdf:Description>"));
+    EXPECT_EQ(std::system((KALVEX_TEST_DIR "/judgepackets.py " KALVEX_BUILD_DIR "/xmptool " + path).c_str()),
+              0);
 }

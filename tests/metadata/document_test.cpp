@@ -1,0 +1,52 @@
+#include "metadata/xml/document.h"
+
+#include "base/streams/memory.h"
+#include "tests/metadata/notation.h"
+
+#include <gtest/gtest.h>
+
+using namespace XML;
+
+namespace {
+
+bool Parse(CDocument& document, std::string_view text) {
+    BSE::CObjectPtr<BSE::CMemoryStream> input =
+        new BSE::CMemoryStream({reinterpret_cast<const unsigned char*>(text.data()), text.size()});
+    return document.Parse(*input);
+}
+
+} // namespace
+
+TEST(XmlDocument, WritesWhatItReadAndIndentsWhereBlanksDoNotCount) {
+    const struct {
+        const char* text;
+        const char* written;
+    } cases[] = {
+        {"<a><b/><c d = '1'></c></a>", "<a>\n  <b/>\n  <c d=\"1\"/>\n</a>"},
+        {"<a><b>x<c><d/></c></b></a>", "<a>\n  <b>x<c><d/></c></b>\n</a>"},
+        {"<a> <b/><!-- c --><![CDATA[<&]]></a>", "<a> <b/>&lt;&amp;</a>"},
+        {"<a b='&lt;&amp;&quot;&#13;&#10;\u00E4'>&amp;\u00E4&#13;\"</a>",
+         "<a b=\"&lt;&amp;&quot;&#13;&#10;&#xE4;\">&amp;\u00E4&#13;\"</a>"},
+        {"<x:a xmlns:x='u' x:b='1' xml:lang='de'><c xmlns='v'/><?p q?></x:a>",
+         "<x:a xmlns:x=\"u\" x:b=\"1\" xml:lang=\"de\">\n  <c xmlns=\"v\"/>\n  <?p q?>\n</x:a>"},
+    };
+    for (const auto& [text, written] : cases) {
+        CDocument document;
+        ASSERT_TRUE(Parse(document, text)) << text;
+        EXPECT_EQ(Serialize(*document.GetDocumentElement()), written);
+    }
+}
+
+TEST(XmlDocument, ReportsWhereSomethingIsWrong) {
+    XMP::CReports reports;
+    CDocument document(nullptr, &reports);
+    EXPECT_FALSE(Parse(document, ""));
+    EXPECT_FALSE(Parse(document, "<a>\n<b></a>"));
+    ASSERT_EQ(reports.codes.size(), 2 + 1) << testing::PrintToString(reports.texts);
+    EXPECT_TRUE(reports.texts[1].starts_with("XML line 2:")) << reports.texts[1];
+
+    ASSERT_TRUE(Parse(document, "<r><item/><other/><item b='1'/><item/></r>"));
+    const auto children = document.GetDocumentElement()->GetChildElements();
+    EXPECT_EQ(children[1]->GetPath(), "/r/other");
+    EXPECT_EQ(children[2]->GetAttributes()[0]->GetPath(), "/r/item[2]/@b");
+}
