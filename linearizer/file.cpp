@@ -1,0 +1,387 @@
+#include "linearizer/file.h"
+
+#include "common/characters.h"
+#include "common/depthguard.h"
+#include "linearizer/filters.h"
+#include "linearizer/parser.h"
+
+#include <algorithm>
+#include <array>
+#include <unordered_set>
+
+namespace PDL {
+namespace {
+
+constexpr std::size_t kHeaderRange = 1000; // readers accept that much in front of a file
+constexpr std::size_t kXRefTolerance = 9;  // offsets are often wrong by a line end or a space
+constexpr int kDeepest = 8;
+
+// Numbers stand in tables. Sparse ones are real, but a small file must not ask for gigabytes.
+std::uint64_t GetNumberLimit(std::size_t fileSize) {
+    return std::min<std::uint64_t>(10'000'000, 1'000'000 + std::uint64_t{fileSize});
+}
+
+std::uint64_t ReadField(std::string_view bytes) {
+    std::uint64_t value = 0;
+    for (const char byte : bytes) value = value << 8 | static_cast<unsigned char>(byte);
+    return value;
+}
+
+std::string_view StripLineEnd(std::string_view data) {
+    if (data.ends_with('\n')) data.remove_suffix(1);
+    if (data.ends_with('\r')) data.remove_suffix(1);
+    return data;
+}
+
+} // namespace
+
+bool PDFile::Open(std::string_view bytes) {
+    m_bytes = bytes;
+    m_headerPosition = bytes.substr(0, kHeaderRange + 4).find("%PDF-");
+    if (m_headerPosition == bytes.npos) return false;
+    m_version = bytes.substr(m_headerPosition + 5, 3);
+    const bool isNumber = m_version.size() == 3 && m_version[1] == '.' &&
+                          common::IsDigit(static_cast<unsigned char>(m_version[0])) &&
+                          common::IsDigit(static_cast<unsigned char>(m_version[2]));
+    if (!isNumber) m_version = "1.7";
+    if (ReadSections()) {
+        m_encrypt = Resolve(m_trailer["Encrypt"]);
+        // The catalog of an encrypted file may not be readable yet.
+        if (IsEncrypted() || Resolve(Resolve(m_trailer["Root"])["Pages"]).IsDictionary()) return true;
+    }
+    if (!Rebuild()) return false;
+    m_encrypt = Resolve(m_trailer["Encrypt"]);
+    return true;
+}
+
+bool PDFile::Authenticate(std::string_view password) {
+    const PDValue& id = Resolve(m_trailer["ID"]);
+    std::string fileId;
+    if (!id.GetElements().empty()) fileId = PDDecodeString(Resolve(id.GetElements().front()).GetText());
+    auto security = PDSecurity::Read(m_encrypt, std::move(fileId));
+    if (!security || !security->Authenticate(password)) return false;
+    m_security = std::move(security);
+    return true;
+}
+
+const PDObj* PDFile::GetObject(std::uint32_t number) {
+    if (number == 0 || number >= m_entries.size()) return nullptr;
+    const Entry& entry = m_entries[number];
+    if (entry.state == State::Read) return entry.object;
+    if (entry.state != State::Unread) return nullptr;
+    m_entries[number].state = State::Reading;
+    PDObj* const object = ReadObject(number);
+    m_entries[number].object = object;
+    m_entries[number].state = object ? State::Read : State::Missing;
+    return object;
+}
+
+const PDValue& PDFile::Resolve(const PDValue& value) {
+    static constexpr PDValue kNone;
+    const PDValue* resolved = &value;
+    for (int i = 0; resolved->GetType() == PDType::Reference; ++i) {
+        const PDObj* object = i < kDeepest ? GetObject(resolved->GetReference()) : nullptr;
+        if (!object) return kNone;
+        resolved = &object->value;
+    }
+    return *resolved;
+}
+
+std::string PDFile::DecodeString(const PDObj& object, std::string_view source) const {
+    std::string bytes = PDDecodeString(source);
+    if (!m_security || object.hasPlainStrings) return bytes;
+    return m_security->Decrypt(bytes, PDDataKind::String, object.keyNumber, object.keyGeneration);
+}
+
+std::string_view PDFile::GetData(const PDObj& object, std::string& storage) const {
+    if (!m_security) return object.data;
+    const PDDataKind kind = m_security->GetKind(object.value);
+    if (kind == PDDataKind::Plain) return object.data;
+    return storage = m_security->Decrypt(object.data, kind, object.keyNumber, object.keyGeneration);
+}
+
+std::uint32_t PDFile::AddObject(const PDObj& origin, PDValue value) {
+    PDObj& object = m_objects.emplace_back(origin);
+    object.number = GetSize();
+    object.hasStream = false;
+    object.data = {};
+    object.value = value;
+    Entry& entry = m_entries.emplace_back();
+    entry.state = State::Read;
+    entry.object = &object;
+    return GetSize() - 1;
+}
+
+bool PDFile::ReadSections() {
+    const std::size_t start = m_bytes.rfind("startxref");
+    if (start == m_bytes.npos) return false;
+    const auto first = PDParser(m_bytes, start + 9, m_arena).ParseNumber();
+    std::unordered_set<std::uint64_t> visited;
+    for (std::uint64_t next = first.value_or(0); next != 0 && visited.insert(next).second;) {
+        const PDValue trailer = ReadSection(next);
+        if (!trailer.IsDictionary()) break;
+        if (!m_trailer) m_trailer = trailer;
+        next = static_cast<std::uint64_t>(std::max<std::int64_t>(trailer["Prev"].GetInteger(), 0));
+    }
+    return GetRoot() != 0;
+}
+
+PDValue PDFile::ReadSection(std::uint64_t position) {
+    if (position >= m_bytes.size() - m_headerPosition) return {};
+    const std::size_t start = m_headerPosition + position;
+    const std::size_t before = start - std::min<std::size_t>(start, 1);
+    const std::size_t table = m_bytes.substr(before, kXRefTolerance + 5).find("xref");
+    return table == m_bytes.npos ? ReadXRefStream(start) : ReadTable(before + table + 4);
+}
+
+// ISO 32000-1, 7.5.4.
+PDValue PDFile::ReadTable(std::size_t position) {
+    PDParser parser(m_bytes, position, m_arena);
+    // A hybrid file calls objects free that its cross-reference stream knows.
+    std::vector<std::uint64_t> freeNumbers;
+    while (!parser.SkipWord("trailer")) {
+        auto number = parser.ParseNumber();
+        const auto count = parser.ParseNumber();
+        if (!number || !count) return {};
+        for (std::uint64_t i = 0; i < *count; ++i, ++*number) {
+            const auto offset = parser.ParseNumber();
+            const auto generation = offset ? parser.ParseNumber() : std::nullopt;
+            if (!generation) break; // fewer rows than announced
+            // A table that starts one too high shows by the head of the free list, which is object 0.
+            if (i == 0 && *number == 1 && *offset == 0 && *generation == 65535) *number = 0;
+            if (parser.SkipWord("n"))
+                AddEntry(*number, Place::Plain, *offset);
+            else if (parser.SkipWord("f"))
+                freeNumbers.push_back(*number);
+            else
+                return {};
+        }
+    }
+    const PDValue trailer = parser.ParseValue();
+    if (const std::int64_t stream = trailer["XRefStm"].GetInteger(); stream > 0)
+        (void)ReadXRefStream(m_headerPosition + static_cast<std::size_t>(stream));
+    for (const std::uint64_t number : freeNumbers) AddEntry(number, Place::Free, 0);
+    return trailer;
+}
+
+// ISO 32000-1, 7.5.8.
+PDValue PDFile::ReadXRefStream(std::size_t position) {
+    auto object = ParseObjectAt(position);
+    if (!object && position > 0) object = ParseObjectAt(position - 1);
+    if (!object || !object->hasStream) return {};
+    if (const auto rows = PDDecodeStream(object->value, object->data)) ReadRows(object->value, *rows);
+    return object->value;
+}
+
+void PDFile::ReadRows(const PDValue& dictionary, std::string_view rows) {
+    const auto fields = dictionary["W"].GetElements();
+    if (fields.size() < 3) return;
+    std::array<std::size_t, 3> widths;
+    for (std::size_t i = 0; i < widths.size(); ++i) {
+        const std::int64_t width = fields[i].GetInteger(-1);
+        if (width < 0 || width > 8) return;
+        widths[i] = static_cast<std::size_t>(width);
+    }
+    const std::size_t rowWidth = widths[0] + widths[1] + widths[2];
+    if (rowWidth == 0) return;
+
+    const PDValue whole[] = {PDValue::Integer(0), PDValue::Integer(dictionary["Size"].GetInteger())};
+    std::span<const PDValue> index = dictionary["Index"].GetElements();
+    if (index.empty()) index = whole;
+    for (; index.size() >= 2; index = index.subspan(2)) {
+        const std::int64_t first = index[0].GetInteger(-1);
+        if (first < 0) return;
+        auto number = static_cast<std::uint64_t>(first);
+        for (std::int64_t i = index[1].GetInteger(); i > 0 && rows.size() >= rowWidth; --i, ++number) {
+            const std::uint64_t type = widths[0] == 0 ? 1 : ReadField(rows.substr(0, widths[0]));
+            const std::uint64_t second = ReadField(rows.substr(widths[0], widths[1]));
+            const std::uint64_t third = ReadField(rows.substr(widths[0] + widths[1], widths[2]));
+            if (type == 0) AddEntry(number, Place::Free, 0);
+            if (type == 1) AddEntry(number, Place::Plain, second);
+            if (type == 2) AddEntry(number, Place::Compressed, second, static_cast<std::uint32_t>(third));
+            rows.remove_prefix(rowWidth);
+        }
+    }
+}
+
+void PDFile::AddEntry(std::uint64_t number, Place place, std::uint64_t position, std::uint32_t index) {
+    if (number >= GetNumberLimit(m_bytes.size())) return;
+    if (number >= m_entries.size()) m_entries.resize(number + 1);
+    Entry& entry = m_entries[number];
+    if (entry.place != Place::Unknown) return;
+    entry.place = place;
+    entry.position = position;
+    entry.index = index;
+}
+
+void PDFile::FindObjects() {
+    if (!m_found.empty()) return;
+    m_found.emplace(0, 0);
+    for (std::size_t at = m_bytes.find("obj"); at != m_bytes.npos; at = m_bytes.find("obj", at + 3)) {
+        std::size_t start = at;
+        const auto skipBack = [&](auto isPart) {
+            const std::size_t end = start;
+            while (start > 0 && isPart(static_cast<unsigned char>(m_bytes[start - 1]))) --start;
+            return end > start;
+        };
+        skipBack(common::IsWhiteSpace);
+        if (!skipBack(common::IsDigit) || !skipBack(common::IsWhiteSpace) || !skipBack(common::IsDigit))
+            continue;
+        const auto number = PDParser(m_bytes, start, m_arena).ParseNumber();
+        if (number && *number < GetNumberLimit(m_bytes.size()))
+            m_found.insert_or_assign(static_cast<std::uint32_t>(*number), start); // the newest stands last
+    }
+}
+
+// Without usable cross-references the objects themselves tell where everything is.
+bool PDFile::Rebuild() {
+    m_entries.clear();
+    m_objectStreams.clear();
+    m_trailer = {};
+    FindObjects();
+    std::vector<std::pair<std::uint32_t, std::size_t>> found(m_found.begin(), m_found.end());
+    std::ranges::sort(found, {}, [](const auto& place) { return place.second; });
+    for (const auto& [number, position] : found)
+        if (number != 0) AddEntry(number, Place::Plain, position - std::min(position, m_headerPosition));
+    for (std::size_t at = m_bytes.rfind("trailer"); at != m_bytes.npos && GetRoot() == 0;
+         at = at == 0 ? m_bytes.npos : m_bytes.rfind("trailer", at - 1))
+        m_trailer = PDParser(m_bytes, at + 7, m_arena).ParseValue();
+
+    std::vector<PDEntry> trailer;
+    for (const auto& [number, position] : found) {
+        const PDObj* object = GetObject(number);
+        if (!object) continue;
+        const PDValue& type = object->value["Type"];
+        if (type.IsName("XRef") && GetRoot() == 0) m_trailer = object->value;
+        if (type.IsName("Catalog") && object->value["Pages"])
+            trailer = {{"Root", PDValue::Reference(number)}};
+        if (!type.IsName("ObjStm") || IsEncrypted()) continue;
+        if (const ObjectStream* stream = GetObjectStream(number))
+            for (std::uint32_t i = 0; i < stream->places.size(); ++i)
+                AddEntry(stream->places[i].first, Place::Compressed, number, i);
+    }
+    if (GetRoot() == 0 && !trailer.empty())
+        m_trailer = PDValue::Dictionary(m_arena.Keep(std::span<const PDEntry>(trailer)));
+    return GetRoot() != 0;
+}
+
+PDObj* PDFile::ReadObject(std::uint32_t number) {
+    const common::DepthGuard level(m_depth, kDeepest);
+    if (!level.Ok()) return nullptr;
+    const Entry entry = m_entries[number];
+    std::optional<PDObj> object;
+    if (entry.place == Place::Plain)
+        object = ReadPlain(number, entry.position);
+    else if (entry.place == Place::Compressed && entry.position < m_entries.size())
+        object = ReadCompressed(number, static_cast<std::uint32_t>(entry.position), entry.index);
+    if (!object) return nullptr;
+    // An object that only refers to another one stands for it.
+    if (const std::uint32_t other = object->value.GetReference(); other != 0) {
+        const PDObj* target = GetObject(other);
+        if (!target) return nullptr;
+        object = *target;
+        object->number = number;
+    }
+    return &m_objects.emplace_back(*object);
+}
+
+std::optional<PDObj> PDFile::ReadPlain(std::uint32_t number, std::uint64_t position) {
+    const auto readAt = [&](std::uint64_t start) {
+        auto object = start < m_bytes.size() ? ParseObjectAt(start) : std::nullopt;
+        return object && object->number == number ? object : std::nullopt;
+    };
+    auto object = readAt(m_headerPosition + position);
+    // Some count from the start of the file whatever precedes the header.
+    if (!object && m_headerPosition > 0) object = readAt(position);
+    if (object) return object;
+    FindObjects();
+    const auto found = m_found.find(number);
+    return found == m_found.end() ? std::nullopt : readAt(found->second);
+}
+
+std::optional<PDObj> PDFile::ParseObjectAt(std::size_t position) {
+    PDParser parser(m_bytes, position, m_arena, [this](std::uint32_t number) { return ReadInteger(number); });
+    const auto header = parser.ParseHeader();
+    if (!header) return std::nullopt;
+    PDObj object;
+    object.number = object.keyNumber = header->number;
+    object.keyGeneration = header->generation;
+    object.value = parser.ParseValue();
+    if (parser.HasFailed()) return std::nullopt;
+    if (!object.value.IsDictionary() || !parser.SkipWord("stream")) return object;
+    // The end of the line belongs to the keyword (ISO 32000-1, 7.3.8.1).
+    std::size_t start = parser.GetPosition();
+    while (start < m_bytes.size() && (m_bytes[start] == ' ' || m_bytes[start] == '\t')) ++start;
+    if (m_bytes.substr(start).starts_with('\r')) ++start;
+    if (m_bytes.substr(start).starts_with('\n')) ++start;
+    object.hasStream = true;
+    object.data = FindData(start, object.value["Length"]);
+    return object;
+}
+
+// The declared length counts when the stream ends there; else the keyword that ends it.
+std::string_view PDFile::FindData(std::size_t start, const PDValue& length) {
+    const std::string_view rest = m_bytes.substr(start);
+    const std::int64_t declared =
+        length.GetReference() != 0 ? ReadInteger(length.GetReference()).value_or(-1) : length.GetInteger(-1);
+    if (declared >= 0 && static_cast<std::uint64_t>(declared) <= rest.size()) {
+        PDParser parser(m_bytes, start + static_cast<std::size_t>(declared), m_arena);
+        if (parser.SkipWord("endstream") || parser.SkipWord("endobj"))
+            return rest.substr(0, static_cast<std::size_t>(declared));
+    }
+    std::size_t end = rest.find("endstream");
+    if (end == rest.npos) end = rest.find("endobj");
+    return StripLineEnd(rest.substr(0, end));
+}
+
+std::optional<PDObj> PDFile::ReadCompressed(std::uint32_t number, std::uint32_t streamNumber,
+                                            std::uint32_t index) {
+    const ObjectStream* stream = GetObjectStream(streamNumber);
+    if (!stream) return std::nullopt;
+    const auto& places = stream->places;
+    if (index >= places.size() || places[index].first != number) {
+        const auto found = std::ranges::find(places, number, [](const auto& place) { return place.first; });
+        if (found == places.end()) return std::nullopt;
+        index = static_cast<std::uint32_t>(found - places.begin());
+    }
+    PDParser parser(stream->text, places[index].second, m_arena,
+                    [this](std::uint32_t other) { return ReadInteger(other); });
+    PDObj object;
+    object.number = number;
+    object.hasPlainStrings = true;
+    object.value = parser.ParseValue();
+    return parser.HasFailed() ? std::nullopt : std::optional(object);
+}
+
+// ISO 32000-1, 7.5.7.
+const PDFile::ObjectStream* PDFile::GetObjectStream(std::uint32_t number) {
+    if (const auto known = m_objectStreams.find(number); known != m_objectStreams.end())
+        return known->second.get();
+    const PDObj* object = GetObject(number);
+    std::unique_ptr<ObjectStream>& stream = m_objectStreams[number];
+    if (!object || !object->hasStream) return nullptr;
+    std::string storage;
+    auto text = PDDecodeStream(object->value, GetData(*object, storage));
+    if (!text) return nullptr;
+    stream = std::make_unique<ObjectStream>();
+    stream->text = *std::move(text);
+    const auto first =
+        static_cast<std::uint64_t>(std::max<std::int64_t>(object->value["First"].GetInteger(), 0));
+    PDParser parser(stream->text, 0, m_arena);
+    for (std::int64_t i = object->value["N"].GetInteger(); i > 0; --i) {
+        const auto itsNumber = parser.ParseNumber();
+        const auto position = itsNumber ? parser.ParseNumber() : std::nullopt;
+        if (!position || *itsNumber > UINT32_MAX || *position > stream->text.size()) break;
+        stream->places.emplace_back(static_cast<std::uint32_t>(*itsNumber),
+                                    std::min<std::uint64_t>(first + *position, stream->text.size()));
+    }
+    return stream.get();
+}
+
+std::optional<std::int64_t> PDFile::ReadInteger(std::uint32_t number) {
+    const PDObj* object = GetObject(number);
+    if (!object || object->value.GetType() != PDType::Integer) return std::nullopt;
+    return object->value.GetInteger();
+}
+
+} // namespace PDL

@@ -1,0 +1,113 @@
+// Reads PDF files of any origin.
+#pragma once
+
+#include "linearizer/security.h"
+#include "linearizer/value.h"
+
+#include <deque>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+namespace PDL {
+
+// An indirect object. Its strings and stream data are as stored, maybe encrypted.
+struct PDObj {
+    std::uint32_t number = 0;
+    // What its strings and data were encrypted for: the object that they stood in.
+    std::uint32_t keyNumber = 0;
+    std::uint32_t keyGeneration = 0;
+    bool hasPlainStrings = false; // it came out of an object stream, which was decrypted as a whole
+    bool hasStream = false;
+    PDValue value;
+    std::string_view data; // of its stream
+};
+
+// A PDF file in memory. Objects are parsed when they are first asked for, once, and live as long as the file.
+// Nothing of it is written; the bytes must outlive it.
+class PDFile {
+public:
+    // False when the bytes hold no PDF file with a catalog that can be found.
+    [[nodiscard]] bool Open(std::string_view bytes);
+    [[nodiscard]] bool IsEncrypted() const { return m_encrypt.IsDictionary(); }
+    // Objects of encrypted files can't be read before this succeeds.
+    [[nodiscard]] bool Authenticate(std::string_view password);
+
+    // Null when the file doesn't hold the object, or nothing that can be read in its place.
+    [[nodiscard]] const PDObj* GetObject(std::uint32_t number);
+    // Through all references; none for a missing object.
+    [[nodiscard]] const PDValue& Resolve(const PDValue& value);
+    // One more than the highest number in use.
+    [[nodiscard]] std::uint32_t GetSize() const { return static_cast<std::uint32_t>(m_entries.size()); }
+
+    [[nodiscard]] std::string_view GetVersion() const { return m_version; }
+    [[nodiscard]] std::uint32_t GetRoot() const { return m_trailer["Root"].GetReference(); }
+    [[nodiscard]] std::uint32_t GetInfo() const { return m_trailer["Info"].GetReference(); }
+    // Null for a file that isn't encrypted.
+    [[nodiscard]] PDSecurity* GetSecurity() const { return m_security.get(); }
+
+    // What a string and the data of a stream say, decrypted where needed. `storage` may hold the result.
+    [[nodiscard]] std::string DecodeString(const PDObj& object, std::string_view source) const;
+    [[nodiscard]] std::string_view GetData(const PDObj& object, std::string& storage) const;
+
+protected:
+    // A new object that the file doesn't hold, with the strings of `origin`.
+    std::uint32_t AddObject(const PDObj& origin, PDValue value);
+    // The object's value is to be another one from now on.
+    void ReplaceValue(std::uint32_t number, PDValue value) { m_entries[number].object->value = value; }
+
+    PDArena m_arena;
+
+private:
+    enum class Place : std::uint8_t { Unknown, Free, Plain, Compressed };
+    enum class State : std::uint8_t { Unread, Reading, Read, Missing };
+    struct Entry {
+        std::uint64_t position = 0; // in the file, or the number of the object stream
+        std::uint32_t index = 0;    // in the object stream
+        Place place = Place::Unknown;
+        State state = State::Unread;
+        PDObj* object = nullptr;
+    };
+    struct ObjectStream {
+        std::string text;
+        std::vector<std::pair<std::uint32_t, std::size_t>> places; // number and position of each object
+    };
+
+    // Cross-reference sections, from the newest to the oldest: what is known already stays.
+    [[nodiscard]] bool ReadSections();
+    [[nodiscard]] PDValue ReadSection(std::uint64_t position);
+    [[nodiscard]] PDValue ReadTable(std::size_t position);
+    [[nodiscard]] PDValue ReadXRefStream(std::size_t position);
+    void ReadRows(const PDValue& dictionary, std::string_view rows);
+    void AddEntry(std::uint64_t number, Place place, std::uint64_t position, std::uint32_t index = 0);
+
+    // For damaged files: finds all objects without the help of cross-references.
+    void FindObjects();
+    [[nodiscard]] bool Rebuild();
+
+    [[nodiscard]] PDObj* ReadObject(std::uint32_t number);
+    [[nodiscard]] std::optional<PDObj> ReadPlain(std::uint32_t number, std::uint64_t position);
+    [[nodiscard]] std::optional<PDObj> ParseObjectAt(std::size_t position);
+    [[nodiscard]] std::string_view FindData(std::size_t start, const PDValue& length);
+    [[nodiscard]] std::optional<PDObj> ReadCompressed(std::uint32_t number, std::uint32_t stream,
+                                                      std::uint32_t index);
+    [[nodiscard]] const ObjectStream* GetObjectStream(std::uint32_t number);
+    [[nodiscard]] std::optional<std::int64_t> ReadInteger(std::uint32_t number);
+
+    std::string_view m_bytes;
+    int m_depth = 0; // of objects whose reading needs another one
+    std::size_t m_headerPosition = 0;
+    std::string_view m_version;
+    PDValue m_trailer;
+    PDValue m_encrypt;
+    std::unique_ptr<PDSecurity> m_security;
+    std::vector<Entry> m_entries;
+    std::deque<PDObj> m_objects;
+    std::unordered_map<std::uint32_t, std::unique_ptr<ObjectStream>> m_objectStreams;
+    std::unordered_map<std::uint32_t, std::size_t> m_found; // by FindObjects
+};
+
+} // namespace PDL

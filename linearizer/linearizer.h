@@ -1,0 +1,25 @@
+// Rewrites finished PDF files so that a viewer can show the first page before the rest has arrived.
+#pragma once
+
+#include "base/errorcontext.h"
+#include "base/streams/stream.h"
+#include "linearizer/security.h"
+
+#include <span>
+#include <string_view>
+
+namespace PDL {
+
+// Both write the whole document anew. Without a wanted protection the output is plain, unless the input opens
+// without a password: then it keeps its own. The password is a text string and may be the user's or the
+// owner's. The error context may be null.
+
+// The output appears at its path once it is complete; until then whatever stood there stays.
+bool LinearizeFile(std::u16string_view inputPath, std::string_view password, std::u16string_view outputPath,
+                   const PDProtection& protection, BSE::IErrorContext* errors);
+// Writes nothing before the input is known to be usable. The output is written from front to back.
+bool LinearizeStream(std::span<const unsigned char> input, std::string_view password,
+                     const BSE::CByteStreamPtr& output, const PDProtection& protection,
+                     BSE::IErrorContext* errors);
+
+} // namespace PDL

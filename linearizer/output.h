@@ -1,0 +1,87 @@
+// Writes a linearized file (ISO 32000-1, annex F).
+#pragma once
+
+#include "base/streams/stream.h"
+#include "linearizer/buffer.h"
+#include "linearizer/classification.h"
+#include "linearizer/hints.h"
+#include "linearizer/writer.h"
+
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace PDL {
+
+// The order of the file is: the linearization dictionary; the cross-references of all that the first page
+// needs, the catalog, the hint tables and the first page itself; then the other pages, what they share, and
+// the rest of the document; last the cross-references of these.
+//
+// Nearly everything tells positions of what follows it. So the objects are laid out first, with positions of
+// their own; then their place in the file is known, and the file is written from front to back. The output
+// need not be seekable.
+class PDLOutput {
+public:
+    // The input is classified already. A null `security` writes a plain file.
+    PDLOutput(PDLInput& input, const PDSecurity* security, std::string fileId);
+
+    // False when not everything arrived, or when the file is too large for the format.
+    [[nodiscard]] bool Write(BSE::IByteStream& stream);
+
+private:
+    struct Span {
+        std::uint64_t start = 0;
+        std::uint64_t end = 0;
+        [[nodiscard]] std::uint64_t GetLength() const { return end - start; }
+    };
+
+    void RenumberObjects();
+    void Number(std::uint32_t number);
+    void Number(std::span<const std::uint32_t> numbers);
+
+    // The body: all objects but the catalog. Positions count from its start.
+    void LayOutBody();
+    void LayOutList(std::span<const std::uint32_t> numbers);
+    void CopyObject(std::uint32_t number, PDBuffer& to);
+    [[nodiscard]] PDValue EncodeData(const PDObj& object, std::string& storage, std::string_view& data);
+
+    void WriteValue(const PDValue& value, const PDObj& origin);
+    void WriteDictionary(std::span<const PDEntry> entries, const PDObj& origin);
+    void WriteArray(std::span<const PDValue> elements, const PDObj& origin, bool isEntry);
+    void WriteString(std::string_view source, const PDObj& origin);
+    [[nodiscard]] bool IsMissing(const PDValue& value) const;
+
+    [[nodiscard]] PDHints CollectHints(std::uint64_t bodyPosition) const;
+    [[nodiscard]] PDHints::Group MakeGroup(std::span<const std::uint32_t> numbers,
+                                           std::uint64_t bodyPosition) const;
+    [[nodiscard]] std::string MakeHintObject(const PDHints& hints);
+    [[nodiscard]] std::string MakeEncryptObject();
+    [[nodiscard]] std::string MakeLinearizationDictionary(std::uint64_t fileLength,
+                                                          std::uint64_t hintPosition, std::size_t hintLength,
+                                                          std::uint64_t bodyPosition,
+                                                          std::uint64_t tablePosition);
+    [[nodiscard]] std::string MakeFirstXRef(std::uint64_t mainXRef);
+    [[nodiscard]] std::string MakeMainXRef(std::uint64_t firstXRef) const;
+    [[nodiscard]] std::string MakeIdEntry() const;
+
+    PDLInput& m_input;
+    const PDSecurity* m_security;
+    std::string m_fileId;
+    PDArena m_arena;
+
+    // Output numbers by input number, 0 for objects that aren't written, and positions by output number.
+    std::vector<std::uint32_t> m_numbers;
+    std::uint32_t m_nextNumber = 1;
+    std::uint32_t m_current = 0; // the object that is being written
+    std::uint32_t m_dictionaryNumber = 0;
+    std::uint32_t m_hintNumber = 0;
+    std::uint32_t m_encryptNumber = 0;      // 0 for a plain file
+    std::vector<Span> m_spans;              // in the body
+    std::vector<std::uint64_t> m_positions; // in the file
+    std::vector<std::uint64_t> m_pageLengths;
+    PDBuffer m_body;
+    PDWriter m_writer;
+};
+
+} // namespace PDL
