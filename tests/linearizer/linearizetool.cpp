@@ -28,8 +28,8 @@ int main(int count, char** arguments) {
     if (count > 6) protection.permissions = std::atoi(arguments[6]);
     if (count > 7) protection.keyBits = std::atoi(arguments[7]);
     CPrinter errors;
-    return PDL::LinearizeFile(BSE::ToUtf16(arguments[1]), getPassword(3), BSE::ToUtf16(arguments[2]), protection,
-                              &errors)
+    return PDL::LinearizeFile(BSE::ToUtf16(arguments[1]), getPassword(3), BSE::ToUtf16(arguments[2]),
+                              protection, &errors)
                ? 0
                : 1;
 }

@@ -1,0 +1,291 @@
+// Linearized files as other programs see them.
+#include "linearizer/linearizer.h"
+
+#include "base/encoding.h"
+#include "base/errorcodes.h"
+#include "base/streams/memory.h"
+#include "base/unicode.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <regex>
+
+using namespace PDL;
+
+namespace {
+
+class CRecorder final : public BSE::CErrorHandler {
+    void Handle(BSE::CErrorPtr) override {}
+};
+
+std::string SpellStream(const std::string& entries, const std::string& data) {
+    return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
+}
+
+// Numbers the objects from 1; the first one is the catalog.
+std::string SpellFile(const std::vector<std::string>& objects, const std::string& trailer = {}) {
+    std::string text = "%PDF-1.7\n";
+    std::string rows = "0000000000 65535 f \n";
+    for (std::size_t i = 0; i < objects.size(); ++i) {
+        const std::string position = std::to_string(text.size());
+        rows += std::string(10 - position.size(), '0') + position + " 00000 n \n";
+        text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
+    }
+    const std::string start = std::to_string(text.size());
+    const std::string count = std::to_string(objects.size() + 1);
+    return text + "xref\n0 " + count + "\n" + rows + "trailer\n<</Size " + count + "/Root 1 0 R" + trailer +
+           ">>\nstartxref\n" + start + "\n%%EOF\n";
+}
+
+// Four pages in two branches of the tree. They inherit fonts and size, share a form, and link to each other.
+std::string SpellDocument(const std::string& catalogEntries = {}) {
+    const auto page = [](int parent, int contents, const std::string& entries) {
+        return "<</Type/Page/Parent " + std::to_string(parent) + " 0 R/Contents " + std::to_string(contents) +
+               " 0 R" + entries + ">>";
+    };
+    const auto text = [](int number) {
+        return SpellStream("", "BT /F1 20 Tf 20 150 Td (This is page " + std::to_string(number) + ") Tj ET" +
+                                   std::string(200, ' ') + (number > 2 ? "/X1 Do" : ""));
+    };
+    return SpellFile(
+        {
+            "<</Type/Catalog/Pages 2 0 R/Outlines 14 0 R/Dests 18 0 R" + catalogEntries + ">>",
+            "<</Type/Pages/Count 4/Kids[3 0 R 4 0 R]/Resources 17 0 R/MediaBox[0 0 300 200]>>",
+            "<</Type/Pages/Parent 2 0 R/Count 2/Kids[5 0 R 6 0 R]/Rotate 90>>",
+            "<</Type/Pages/Parent 2 0 R/Count 2/Kids[7 0 R 8 0 R]>>",
+            page(3, 9, "/Annots[13 0 R 99 0 R]"),
+            page(3, 10, ""),
+            page(4, 11, "/Resources<</Font<</F1 19 0 R>>/XObject<</X1 20 0 R>>>>"),
+            page(4, 12, "/Resources<</Font<</F1 19 0 R>>/XObject<</X1 20 0 R>>>>"),
+            text(1),
+            text(2),
+            text(3),
+            text(4),
+            "<</Type/Annot/Subtype/Link/Rect[10 10 90 40]/Dest[8 0 R/XYZ 0 0 0]/P 5 0 R>>",
+            "<</Type/Outlines/First 15 0 R/Last 16 0 R/Count 2>>",
+            "<</Title(First)/Parent 14 0 R/Next 16 0 R/Dest[5 0 R/Fit]>>",
+            "<</Title(Second)/Parent 14 0 R/Prev 15 0 R/Dest[7 0 R/Fit]>>",
+            "<</Font<</F1 19 0 R>>>>",
+            "<</here[5 0 R/Fit]/lost[99 0 R/XYZ 0 0 0]>>",
+            "<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>",
+            SpellStream("/Type/XObject/Subtype/Form/BBox[0 0 300 200]", "1 0 0 rg 100 20 50 50 re f"),
+            "<</Title 22 0 R/Author<feff00c4>>>",
+            "(A title of its own)",
+        },
+        "/Info 21 0 R");
+}
+
+class Linearizer : public testing::Test {
+protected:
+    void SetUp() override {
+        std::string name = (std::filesystem::temp_directory_path() / "linearXXXXXX").string();
+        ASSERT_TRUE(mkdtemp(name.data()));
+        m_folder = name;
+    }
+    void TearDown() override { std::filesystem::remove_all(m_folder); }
+
+    [[nodiscard]] std::string GetPath(const std::string& name) const { return m_folder / name; }
+    std::string Write(const std::string& name, std::string_view bytes) const {
+        std::ofstream(GetPath(name), std::ios::binary) << bytes;
+        return GetPath(name);
+    }
+    [[nodiscard]] static std::string Read(const std::string& path) {
+        std::ifstream file(path, std::ios::binary);
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    }
+    bool Linearize(const std::string& from, const std::string& to, const std::string& password = {},
+                   const PDProtection& protection = {}) {
+        return LinearizeFile(BSE::ToUtf16(from), BSE::EncodeTextString(BSE::ToUtf16(password)),
+                             BSE::ToUtf16(to), protection, &m_errors);
+    }
+    static int Execute(const std::string& command) {
+        return WEXITSTATUS(std::system((command + " >/dev/null 2>&1").c_str()));
+    }
+    [[nodiscard]] std::string GetOutput(const std::string& command) const {
+        (void)std::system((command + " >" + GetPath("output") + " 2>/dev/null").c_str());
+        return Read(GetPath("output"));
+    }
+
+    CRecorder m_errors;
+
+private:
+    std::filesystem::path m_folder;
+};
+
+} // namespace
+
+TEST_F(Linearizer, TellsReadersWhereEachPageIs) {
+    const std::string plain = Write("plain.pdf", SpellDocument());
+    const std::string text = GetOutput("pdftotext -layout " + plain + " -");
+    ASSERT_NE(text.find("This is page 4"), text.npos);
+    const std::string output = GetPath("output.pdf");
+    for (const char* options :
+         {"", "--object-streams=generate", "--linearize", "--compress-streams=n --qdf"}) {
+        const std::string input = GetPath("input.pdf");
+        ASSERT_EQ(Execute("qpdf " + std::string(options) + " --warning-exit-0 " + plain + ' ' + input), 0);
+        ASSERT_TRUE(Linearize(input, output)) << options;
+        EXPECT_EQ(GetOutput("qpdf --check-linearization " + output), output + ": no linearization errors\n")
+            << options;
+        EXPECT_EQ(Execute("qpdf --check " + output), 0) << options;
+        EXPECT_EQ(GetOutput("python3 " KALVEX_TEST_DIR "/checkhints.py " + output), "") << options;
+        EXPECT_EQ(GetOutput("pdftotext -layout " + output + " -"), text) << options;
+        const std::string info = GetOutput("pdfinfo -dests " + output);
+        EXPECT_NE(info.find("\"here\""), info.npos) << options;
+        EXPECT_NE(GetOutput("pdfinfo " + output).find("A title of its own"), info.npos) << options;
+    }
+}
+
+TEST_F(Linearizer, ShowsTheFirstPageBeforeTheOthersArrive) {
+    const std::string output = GetPath("output.pdf");
+    for (const char* mode : {"", "/PageMode/UseOutlines"}) {
+        ASSERT_TRUE(Linearize(Write("input.pdf", SpellDocument(mode)), output));
+        std::string bytes = Read(output);
+        std::smatch end;
+        ASSERT_TRUE(std::regex_search(bytes, end, std::regex("/E ([0-9]+)")));
+        const std::string picture = GetOutput("pdftoppm -r 50 -f 1 -l 1 " + output);
+        ASSERT_GT(picture.size(), 1000u);
+        const std::size_t first = std::stoul(end[1]);
+        const std::size_t tree = bytes.rfind("obj", bytes.find("/Type /Pages")) - 5;
+        ASSERT_LT(first, tree);
+        bytes.replace(first, tree - first, tree - first, ' ');
+        Write("output.pdf", bytes);
+        EXPECT_EQ(GetOutput("pdftoppm -r 50 -f 1 -l 1 " + output), picture) << mode;
+    }
+}
+
+// What opens without a password stays as protected as it was; a password given is the permission to take the
+// protection off.
+TEST_F(Linearizer, KeepsOrLiftsTheProtectionOfItsInput) {
+    struct Case {
+        const char* options;
+        const char* method;
+    };
+    const Case cases[] = {
+        {"40", "R = 2"},
+        {"128 --use-aes=n --modify=none", "R = 3"},
+        {"128 --use-aes=n --force-V4", "stream encryption method: RC4"},
+        {"128 --use-aes=y --cleartext-metadata", "stream encryption method: AESv2"},
+        {"256 --force-R5", "R = 5"},
+        {"256 --print=none", "R = 6"},
+    };
+    const std::string plain = Write("plain.pdf", SpellDocument());
+    const std::string text = GetOutput("pdftotext " + plain + " -");
+    const std::string input = GetPath("input.pdf");
+    const std::string output = GetPath("output.pdf");
+    const auto encrypt = [&](const std::string& user, const std::string& options) {
+        return Execute("qpdf --warning-exit-0 --allow-weak-crypto --object-streams=generate --encrypt '" +
+                       user + "' owner " + options + " -- " + plain + ' ' + input) == 0;
+    };
+    for (const auto& [options, method] : cases) {
+        ASSERT_TRUE(encrypt("", options));
+        ASSERT_TRUE(Linearize(input, output)) << options;
+        EXPECT_EQ(GetOutput("pdftotext " + output + " -"), text) << options;
+        EXPECT_EQ(GetOutput("pdftotext -opw owner " + output + " -"), text) << options;
+        const std::string state = GetOutput("qpdf --show-encryption " + output);
+        EXPECT_NE(state.find(method), state.npos) << options << state;
+        EXPECT_EQ(Execute("qpdf --check-linearization " + output), 0) << options;
+
+        ASSERT_TRUE(encrypt("user", options));
+        for (const char* password : {"user", "owner"}) {
+            ASSERT_TRUE(Linearize(input, output, password)) << options;
+            EXPECT_EQ(GetOutput("qpdf --show-encryption " + output), "File is not encrypted\n") << options;
+            EXPECT_EQ(GetOutput("pdftotext " + output + " -"), text) << options;
+            EXPECT_NE(GetOutput("pdfinfo " + output).find("A title of its own"), text.npos) << options;
+        }
+        m_errors.ClearRecord();
+        EXPECT_FALSE(Linearize(input, output, "third")) << options;
+        EXPECT_EQ(m_errors.GetLastCode(), PDF_E_PASSWORD) << options;
+    }
+}
+
+TEST_F(Linearizer, ProtectsItsOutputAsAsked) {
+    const std::string input = Write("input.pdf", SpellDocument());
+    const std::string text = GetOutput("pdftotext " + input + " -");
+    const std::string output = GetPath("output.pdf");
+    const std::string chinese = "\xE4\xB8\xAD\xE6\x96\x87";
+    struct Case {
+        int keyBits;
+        std::string user;
+        std::string owner;
+        std::int32_t permissions;
+    };
+    const Case cases[] = {
+        {40, "user", "owner", -1}, {128, "p\xC3\xA4ss", "", -1}, {256, chinese, "owner", -1},
+        {128, "", "owner", -3904}, {128, "", "", -3904},
+    };
+    for (const auto& [keyBits, user, owner, permissions] : cases) {
+        const auto encode = [](const std::string& password) {
+            return BSE::EncodeTextString(BSE::ToUtf16(password));
+        };
+        ASSERT_TRUE(Linearize(input, output, "", {encode(user), encode(owner), permissions, keyBits}));
+        EXPECT_NE(GetOutput("qpdf --show-encryption --password='" + user + "' " + output).find("P = "),
+                  std::string::npos)
+            << keyBits;
+        EXPECT_EQ(GetOutput("qpdf --password='" + user + "' --decrypt " + output + " - | pdftotext - -"),
+                  text)
+            << keyBits;
+        EXPECT_EQ(Execute("qpdf --check-linearization --password='" + user + "' " + output), 0) << keyBits;
+        EXPECT_EQ(Execute("qpdf --check --password=third " + output), 2) << keyBits;
+    }
+    // Up to 128 bits passwords are in PDFDocEncoding. One that isn't must not become an empty one.
+    EXPECT_FALSE(Linearize(input, output, "", {BSE::EncodeTextString(BSE::ToUtf16(chinese)), "", -1, 128}));
+}
+
+TEST_F(Linearizer, LosesNothingWhenItFails) {
+    const std::string input = Write("input.pdf", SpellDocument());
+    const std::string output = Write("output.pdf", "precious");
+    struct Case {
+        std::string from;
+        std::string to;
+        std::uint32_t code;
+    };
+    const Case cases[] = {
+        {GetPath("missing.pdf"), output, PDF_E_FILEOPEN},
+        {Write("text.pdf", "no PDF file"), output, PDF_E_FILEOPEN},
+        {input, input, PDF_E_FILECREATE},
+        {input, GetPath("missing/output.pdf"), PDF_E_FILECREATE},
+        {input, "/dev/full", PDF_E_LINEARIZATION},
+        {Write("empty.pdf", SpellFile({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>"})),
+         output, 0},
+    };
+    for (const auto& [from, to, code] : cases) {
+        m_errors.ClearRecord();
+        EXPECT_FALSE(Linearize(from, to)) << from << ' ' << to;
+        EXPECT_EQ(m_errors.GetLastCode(), code) << from << ' ' << to;
+    }
+    EXPECT_EQ(Read(input), SpellDocument());
+    EXPECT_EQ(Read(output), "precious");
+}
+
+// Files as they are found: whatever can be read of them is kept.
+TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
+    const std::string whole = SpellDocument();
+    const auto replace = [&](std::string_view from, std::string_view to) {
+        std::string text = whole;
+        const std::size_t at = text.find(from);
+        EXPECT_NE(at, text.npos) << from;
+        return text.replace(at, from.size(), to);
+    };
+    const std::pair<const char*, std::string> cases[] = {
+        {"rubbish in front", std::string(600, 'x') + whole},
+        {"moved by an editor", replace("%PDF-1.7\n", "%PDF-1.7\r\n%more\r\n")},
+        {"no cross-references", whole.substr(0, whole.find("xref\n"))},
+        {"a length that leads back to itself", replace("<</Length ", "<</Length 9 0 R/Old ")},
+        {"a length too short", replace("<</Length 2", "<</Length 1")},
+        {"a length too long", replace("<</Length 2", "<</Length 72")},
+        {"a tree that leads back to itself", replace("Kids[3 0 R", "Kids[2 0 R 3 0 R")},
+        {"a wrong count", replace("/Count 4", "/Count 2")},
+        {"a page without a type", replace("/Type/Page/", "/")},
+        {"tabs and signs", replace("[0 0 300 200]", "[0\t+0\t300\t200]")},
+        {"a table that starts one too high", replace("xref\n0 23", "xref\n1 23")},
+    };
+    const std::string text = GetOutput("pdftotext " + Write("whole.pdf", whole) + " -");
+    for (const auto& [damage, bytes] : cases) {
+        ASSERT_TRUE(Linearize(Write("input.pdf", bytes), GetPath("output.pdf"))) << damage;
+        EXPECT_EQ(GetOutput("pdftotext " + GetPath("output.pdf") + " -"), text) << damage;
+        EXPECT_EQ(Execute("qpdf --check " + GetPath("output.pdf")), 0) << damage;
+    }
+}
