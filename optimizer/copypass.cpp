@@ -90,11 +90,20 @@ CObjectPtr CCopyPass::Dictionary(const CObjectPtr& dictionary) {
 
 CObjectPtr CCopyPass::DictEntry(const CObjectPtr& dictionary, std::string_view key, const CObjectPtr& value) {
     if (!m_hasChosenKeys && IsLeftOut(dictionary, key)) return {};
-    if (key == "Metadata" && dictionary == GetInput().GetCatalog()) return CopyMetadata(value);
     m_opensChosenKeys = !m_hasChosenKeys && HoldsChosenKeys(key) && !value.IsStream();
     CObjectPtr copy = CDocumentCopier::DictEntry(dictionary, key, value);
     m_opensChosenKeys = false;
     return copy;
+}
+
+bool CCopyPass::CopyInfo() {
+    if (IsStripped(eStripMetadata)) {
+        CopyInfoDictionary();
+        return true;
+    }
+    if (!CDocumentCopier::CopyInfo()) return false;
+    GetOutput().GetMetadata().AddHistoryEvent("optimized");
+    return true;
 }
 
 bool CCopyPass::CopyPage(int number) {
@@ -154,23 +163,6 @@ CObjectPtr CCopyPass::CopyThreads(const CObjectPtr& threads) {
     const CObjectPtr copy = Make<CArrayObject>();
     for (int i = 0; i < threads.GetSize(); ++i)
         copy->Add(CListCopier(GetSource(), GetTarget()).CopyThread(threads[i]));
-    return copy;
-}
-
-// The packet makes the claim of PDF/A too, and has to say the same as the new document.
-CObjectPtr CCopyPass::CopyMetadata(const CObjectPtr& metadata) {
-    const CVersion& version = GetOutput().GetVersion();
-    const CVersion& claim = GetInput().GetVersion();
-    if (!claim.IsPDFA() || claim.GetCode() == version.GetCode()) return Copy(metadata);
-    const BSE::CByteStreamPtr data = metadata.GetDecodedStream();
-    std::vector<unsigned char> bytes;
-    if (!data.IsValid() || !data->ReadToEnd(bytes)) return Copy(metadata);
-    CMetadata::ChangeIdentification(bytes, version);
-    const CObjectPtr copy = GetTarget().GetObject(0);
-    copy->AddEntry("Type", Make<CNameObject>("Metadata"));
-    copy->AddEntry("Subtype", Make<CNameObject>("XML"));
-    copy->SetStreamObject(Make<CStreamObject>(BSE::MakeObject<BSE::CMemoryStream>(std::span(bytes))));
-    copy->Store(true);
     return copy;
 }
 

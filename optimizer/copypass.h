@@ -23,6 +23,7 @@ private:
     CObjectPtr Dictionary(const CObjectPtr& dictionary) override;
     CObjectPtr DictEntry(const CObjectPtr& dictionary, std::string_view key,
                          const CObjectPtr& value) override;
+    bool CopyInfo() override;
     bool CopyPage(int number) override;
     void CopyCatalogEntry(std::string_view key, const CObjectPtr& value) override;
 
@@ -30,7 +31,6 @@ private:
     [[nodiscard]] bool IsLeftOut(const CObjectPtr& dictionary, std::string_view key) const;
     [[nodiscard]] CObjectPtr CopyForm(const CObjectPtr& form);
     [[nodiscard]] CObjectPtr CopyThreads(const CObjectPtr& threads);
-    [[nodiscard]] CObjectPtr CopyMetadata(const CObjectPtr& metadata);
 
     const COptions& m_options;
     const CRedundantObjectOptimizer& m_redundantObjects;

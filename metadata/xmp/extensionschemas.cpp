@@ -57,7 +57,7 @@ public:
         m_schema.description = GetText(from, "schema");
         m_schema.nameSpace = GetText(from, "namespaceURI");
         if (m_schema.nameSpace.empty())
-            return BSE::ReportError(&from, XMP_E_SPARS_NOSCHEMURI, {{"schema", m_schema.description}});
+            return LeaveOut(from, XMP_E_SPARS_NOSCHEMURI, {{"schema", m_schema.description}});
         ReadPrefix(from, m_schema.prefix, m_schema.isPrefixRequired);
         ForEachStructure(FindField(from, "valueType"), [this](CStructure& type) { ReadType(type); });
         ForEachStructure(FindField(from, "property"),
@@ -67,7 +67,15 @@ public:
             BSE::ReportError(&from, XMP_I_SPARS_MULTSCHEMURI, {{"uri", nameSpace}});
     }
 
+    // Nothing was left out.
+    [[nodiscard]] bool IsComplete() const { return m_isComplete; }
+
 private:
+    void LeaveOut(CStructure& from, std::uint32_t code, BSE::ErrorTexts texts) {
+        m_isComplete = false;
+        BSE::ReportError(&from, code, texts);
+    }
+
     static void ReadPrefix(const CStructure& from, std::string& prefix, bool& isRequired) {
         const CNode* node = FindField(from, "prefix");
         prefix = TextOf(node);
@@ -87,11 +95,11 @@ private:
         CPropertyDescription property;
         property.name = GetText(from, "name");
         if (property.name.empty())
-            return BSE::ReportError(&from, XMP_E_SPARS_PROPNONAME, {{"schema", m_schema.description}});
+            return LeaveOut(from, XMP_E_SPARS_PROPNONAME, {{"schema", m_schema.description}});
         property.type = ReadValueType(from);
         if (!property.type)
-            return BSE::ReportError(&from, XMP_W_SPARS_PROPNOTYPE,
-                                    {{"prop", property.name}, {"schema", m_schema.description}});
+            return LeaveOut(from, XMP_W_SPARS_PROPNOTYPE,
+                            {{"prop", property.name}, {"schema", m_schema.description}});
         property.category = IsInternal(GetText(from, "category")) ? Category::Internal : Category::External;
         property.description = GetText(from, "description");
         property.replacement = ReadReplacement(from);
@@ -115,8 +123,7 @@ private:
 
     void ReadType(CStructure& from) {
         const std::string name = GetText(from, "type"), description = GetText(from, "description");
-        if (name.empty())
-            return BSE::ReportError(&from, XMP_E_SPARS_TYPENONAME, {{"schema", m_schema.description}});
+        if (name.empty()) return LeaveOut(from, XMP_E_SPARS_TYPENONAME, {{"schema", m_schema.description}});
         CNode* fields = FindField(from, "field");
         if (!fields) {
             m_schema.types.SetAt(name, std::make_shared<CSimpleTypeDescription>(name, description));
@@ -129,16 +136,16 @@ private:
         m_schema.types.SetAt(name, std::move(type));
     }
 
-    void ReadField(CStructure& from, CStructTypeDescription& type) const {
+    void ReadField(CStructure& from, CStructTypeDescription& type) {
         CFieldDescription field;
         field.name = GetText(from, "name");
         if (field.name.empty())
-            return BSE::ReportError(&from, XMP_E_SPARS_FDNONAME,
-                                    {{"type", type.GetName()}, {"schema", m_schema.description}});
+            return LeaveOut(from, XMP_E_SPARS_FDNONAME,
+                            {{"type", type.GetName()}, {"schema", m_schema.description}});
         field.type = ReadValueType(from);
         if (!field.type)
-            return BSE::ReportError(
-                &from, XMP_W_SPARS_FDNOTYPE,
+            return LeaveOut(
+                from, XMP_W_SPARS_FDNOTYPE,
                 {{"field", field.name}, {"type", type.GetName()}, {"schema", m_schema.description}});
         field.description = GetText(from, "description");
         const std::string required = IsXmlName(field.name) ? GetQualifierText(&from, "required") : "";
@@ -149,6 +156,7 @@ private:
 
     CSchemaDescriptionPool& m_pool;
     CSchemaDescription m_schema;
+    bool m_isComplete = true;
 };
 
 // A structure at the end of an array, with text fields of one namespace.
@@ -213,10 +221,11 @@ void WriteSchema(const CSchemaDescription& schema, CArray& to) {
 
 } // namespace
 
-void ReadExtensionSchemas(const CMeta& meta, CSchemaDescriptionPool& pool) {
+bool ReadExtensionSchemas(const CMeta& meta, CSchemaDescriptionPool& pool) {
     SchemaReader reader(pool);
     ForEachStructure(meta.GetProperty(Ns::pdfaExtension, "schemas"),
                      [&](CStructure& schema) { reader.Read(schema); });
+    return reader.IsComplete();
 }
 
 void WriteExtensionSchemas(const CSchemaDescriptionPool& pool, CMeta& meta) {

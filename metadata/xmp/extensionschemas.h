@@ -7,8 +7,8 @@
 namespace XMP {
 
 // Adds the schemas that the metadata describe to the pool. Whatever lacks a name or a type is reported and
-// left out.
-void ReadExtensionSchemas(const CMeta& meta, CSchemaDescriptionPool& pool);
+// left out; the result is false then.
+bool ReadExtensionSchemas(const CMeta& meta, CSchemaDescriptionPool& pool);
 
 // Adds descriptions of the pool's own schemas to the metadata.
 void WriteExtensionSchemas(const CSchemaDescriptionPool& pool, CMeta& meta);

@@ -139,11 +139,11 @@ private:
 
 bool Validate(CMeta& meta, const CSchemaDescriptionPool& schemas) {
     CSchemaDescriptionPool all(&schemas);
-    ReadExtensionSchemas(meta, all);
+    const bool areReadable = ReadExtensionSchemas(meta, all);
     Validator validator(meta, all);
     validator.CheckTypes();
     validator.CheckProperties();
-    return validator.IsValid();
+    return areReadable && validator.IsValid();
 }
 
 } // namespace XMP

@@ -157,7 +157,7 @@ bool CDocument::Complete() {
     CMetadata& metadata = GetMetadata();
     metadata.PrepareSave();
     m_file->SetInfo(metadata.GetInfoDictionary(true));
-    if (metadata.GetXMP()) m_catalog->AddEntry("Metadata", metadata.GetXMP());
+    if (const CObjectPtr xmp = metadata.StoreXMP()) m_catalog->AddEntry("Metadata", xmp);
     StoreEmbeddedFiles();
     CompleteStructureTree();
     const bool hasPages = m_pages->Store();
@@ -267,7 +267,7 @@ std::optional<TColorSpaceFamily> CDocument::GetOutputIntent() const {
 
 CMetadata& CDocument::GetMetadata() {
     if (!m_metadata)
-        m_metadata = std::make_unique<CMetadata>(*m_file, m_file->GetInfo(), m_catalog["Metadata"]);
+        m_metadata = std::make_unique<CMetadata>(*m_file, m_version, m_file->GetInfo(), m_catalog["Metadata"]);
     return *m_metadata;
 }
 

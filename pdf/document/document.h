@@ -83,7 +83,6 @@ public:
     [[nodiscard]] std::optional<TColorSpaceFamily> GetOutputIntent() const;
 
     [[nodiscard]] CMetadata& GetMetadata();
-    void SetMetadata(std::unique_ptr<CMetadata> metadata) { m_metadata = std::move(metadata); }
 
     [[nodiscard]] CFontCache& GetFonts() override { return m_fonts; }
     [[nodiscard]] CColorSpaceCache& GetColorSpaces() override { return m_colorSpaces; }

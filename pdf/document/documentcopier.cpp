@@ -33,6 +33,7 @@ bool CDocumentCopier::SaveAs(BSE::CByteStreamPtr stream, const CProtection& prot
     m_output.GetFile().SetLinearize(m_linearize);
     const bool hasPages = m_input.GetPageCount() > 0;
     if (!BeginCopy() || (hasPages && !CopyPages(1, 0)) || !EndCopy()) return false;
+    if (m_linearize) m_output.GetMetadata().AddHistoryEvent("linearized");
     guard.output = nullptr;
     return m_output.Close();
 }
@@ -47,7 +48,9 @@ bool CDocumentCopier::BeginCopy() {
     m_missingPage.Reset();
     GetTarget().SetMappedNumber(&GetSource(), m_input.GetCatalog().GetObjNumber(),
                                 m_output.GetCatalog().GetObjNumber());
-    return CopyInfo();
+    if (!CopyInfo()) return false;
+    for (const auto& [key, value] : m_infoEntries) m_output.GetMetadata().SetInfoEntry(key, value);
+    return true;
 }
 
 // Links may lead to pages that the document has lost. Readers ignore a reference to nothing, but some stop at
@@ -138,22 +141,22 @@ void CDocumentCopier::CopyCatalogEntry(std::string_view key, const CObjectPtr& v
     m_output.GetCatalog()->AddEntry(key, copy);
 }
 
+bool CDocumentCopier::CopyInfo() {
+    CopyInfoDictionary();
+    m_output.GetMetadata().CopyXMP(m_input.GetMetadata());
+    return true;
+}
+
 // The date and the producer are those of the new document. Some files have the dictionary in the trailer
 // itself.
-bool CDocumentCopier::CopyInfo() {
-    const CObjectPtr source = m_input.GetFile().GetInfo();
+void CDocumentCopier::CopyInfoDictionary() {
     const CObjectPtr info = m_output.GetFile().GetObject(0);
-    CObjectPtr entries = Copy(source.GetDirect());
+    CObjectPtr entries = Copy(m_input.GetFile().GetInfo().GetDirect());
     if (!entries.IsDictionary()) entries = Make<CDictionaryObject>();
     entries->DeleteEntry("ModDate");
     entries->DeleteEntry("Producer");
     info->SetValueObject(entries);
-    const CObjectPtr& catalog = m_input.GetCatalog();
-    const CObjectPtr xmp = DictEntry(catalog, "Metadata", catalog["Metadata"]);
-    auto metadata = std::make_unique<CMetadata>(m_output.GetFile(), info, xmp);
-    for (const auto& [key, value] : m_infoEntries) metadata->SetInfoEntry(key, value);
-    m_output.SetMetadata(std::move(metadata));
-    return true;
+    m_output.GetMetadata().SetInfoDictionary(info);
 }
 
 } // namespace PDF

@@ -47,6 +47,8 @@ protected:
     CObjectPtr Array(const CObjectPtr& array) override;
 
     virtual bool CopyInfo();
+    // Without the XMP.
+    void CopyInfoDictionary();
     virtual bool CopyPage(int number);
     virtual bool CopyCatalog();
 

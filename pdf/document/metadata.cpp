@@ -1,32 +1,171 @@
 #include "pdf/document/metadata.h"
 
 #include "base/library.h"
+#include "base/streams/memory.h"
 #include "base/unicode.h"
+#include "metadata/xmp/copier.h"
+#include "metadata/xmp/extensionschemas.h"
+#include "metadata/xmp/namespaces.h"
+#include "metadata/xmp/packet.h"
+#include "metadata/xmp/repair.h"
+#include "metadata/xmp/schemasets.h"
+#include "metadata/xmp/validator.h"
+#include "pdf/core/streamobject.h"
+#include "pdf/core/values.h"
 
 #include <algorithm>
-#include <array>
-#include <string>
 
 namespace PDF {
 namespace {
 
-constexpr std::u16string_view kProduct = u"Ostaro(TM) Brevane";
-constexpr std::u16string_view kVersion = u" 4.9.25.1";
+namespace Ns = XMP::Ns;
 
-// The value of an XMP property, which may be an attribute or an element: name="1", <name>1</name>. Up to its
-// first character that is no letter or digit.
-std::string_view FindProperty(std::string_view packet, std::string_view name) {
-    const std::size_t found = packet.find(name);
-    if (found == packet.npos) return {};
-    packet.remove_prefix(found + name.size());
-    packet.remove_prefix(std::min(packet.find_first_not_of(" \t\r\n=\"'>"), packet.size()));
-    const auto isValue = [](char c) {
-        return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
-    };
-    return packet.substr(0, std::ranges::find_if_not(packet, isValue) - packet.begin());
+constexpr std::u16string_view kProduct = u"Ostaro(TM) Brevane";
+
+enum class Kind { Text, Languages, List, Date };
+
+// An entry of the information dictionary and the XMP property that says the same.
+struct Entry {
+    std::string_view key;
+    std::string_view ns;
+    std::string_view name;
+    Kind kind;
+};
+// clang-format off
+constexpr Entry kEntries[] = {
+    {"Title", Ns::dc, "title", Kind::Languages},
+    {"Author", Ns::dc, "creator", Kind::List},
+    {"Subject", Ns::dc, "description", Kind::Languages},
+    {"Creator", Ns::xmp, "CreatorTool", Kind::Text},
+    {"CreationDate", Ns::xmp, "CreateDate", Kind::Date},
+    {"Keywords", Ns::pdf, "Keywords", Kind::Text},
+    {"ModDate", Ns::xmp, "ModifyDate", Kind::Date},
+    {"Producer", Ns::pdf, "Producer", Kind::Text},
+};
+// clang-format on
+
+const Entry* FindEntry(std::string_view key) {
+    const Entry* entry = std::ranges::find(kEntries, key, &Entry::key);
+    return entry == std::end(kEntries) ? nullptr : entry;
+}
+
+std::string TextOf(const XMP::CNode* node) {
+    return std::string(node ? node->GetValue().value_or("") : "");
+}
+
+// Readers look for a text in the default language. Where there is none, the first one becomes it.
+std::string GetDefaultText(XMP::CArray& languages, const Entry& entry) {
+    if (const XMP::CLiteral* text = languages.FindLanguage("x-default")) return TextOf(text);
+    const std::string text = TextOf(languages.GetAt(0));
+    if (text.empty()) return {};
+    XMP::CMeta& meta = languages.GetMeta();
+    auto completed = meta.NewArray(XMP::ArrayKind::Alt);
+    completed->Append(meta.NewLiteral(text, "x-default"));
+    for (const XMP::CNodePtr& item : languages.GetItems()) completed->Append(XMP::Copy(*item, meta));
+    meta.SetProperty(entry.ns, entry.name, std::move(completed));
+    return text;
+}
+
+// As the information dictionary has it.
+std::string GetText(XMP::CMeta& xmp, const Entry& entry) {
+    XMP::CNode* node = xmp.GetProperty(entry.ns, entry.name);
+    if (!node) return {};
+    if (entry.kind == Kind::Text) return TextOf(node);
+    if (entry.kind == Kind::Date) {
+        auto date = node->GetDate();
+        if (!date) return {};
+        // Some readers refuse times without seconds in the dictionary.
+        if (date->precision & BSE::CDate::Hour && !(date->precision & BSE::CDate::Second)) {
+            date->precision |= BSE::CDate::Second;
+            xmp.SetProperty(entry.ns, entry.name, xmp.NewDate(*date));
+        }
+        return date->Format(BSE::DateStyle::Pdf);
+    }
+    auto* array = dynamic_cast<XMP::CArray*>(node);
+    if (!array) return {};
+    return entry.kind == Kind::Languages ? GetDefaultText(*array, entry) : TextOf(array->GetAt(0));
+}
+
+void SetText(XMP::CMeta& xmp, const Entry& entry, const std::string& text) {
+    switch (entry.kind) {
+    case Kind::Text:
+        return xmp.SetText(entry.ns, entry.name, text);
+    case Kind::Languages:
+        return xmp.SetLocalizedText(entry.ns, entry.name, text);
+    case Kind::List:
+        return xmp.SetTextSeq(entry.ns, entry.name, text);
+    case Kind::Date:
+        if (const CDate date{CString(text)}; date.IsSet())
+            xmp.SetProperty(entry.ns, entry.name, xmp.NewDate(date));
+    }
+}
+
+// XML can't hold control characters; both places are to say the same.
+std::u16string ReplaceControls(std::u16string_view text) {
+    std::u16string clean(text);
+    for (char16_t& c : clean)
+        if (c < 32 && c != '\t' && c != '\n' && c != '\r') c = ' ';
+    return clean;
+}
+
+// Keywords are separated by commas, semicolons, line ends, tabs or two blanks; quotes hold one together.
+std::vector<std::string_view> SplitKeywords(std::string_view text) {
+    std::vector<std::string_view> keywords;
+    while (true) {
+        text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+        if (text.empty()) return keywords;
+        const bool isQuoted = text[0] == '"';
+        if (isQuoted) text.remove_prefix(1);
+        const std::size_t end = std::min({isQuoted ? text.find('"') : text.find_first_of("\t\n\r,;"),
+                                          isQuoted ? text.npos : text.find("  "), text.size()});
+        std::string_view keyword = text.substr(0, end);
+        if (!isQuoted) keyword = keyword.substr(0, keyword.find_last_not_of(' ') + 1);
+        if (!keyword.empty()) keywords.push_back(keyword);
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+}
+
+void SetSubjects(XMP::CMeta& xmp) {
+    const std::string keywords = TextOf(xmp.GetProperty(Ns::pdf, "Keywords"));
+    auto subjects = xmp.NewArray(XMP::ArrayKind::Bag);
+    for (const std::string_view keyword : SplitKeywords(keywords)) subjects->Append(xmp.NewLiteral(keyword));
+    xmp.RemoveProperty(Ns::dc, "subject");
+    if (subjects->GetCount() > 0) xmp.SetProperty(Ns::dc, "subject", std::move(subjects));
+}
+
+// PDF/A wants one author in both places.
+void JoinCreators(XMP::CMeta& xmp) {
+    const auto* creators = dynamic_cast<XMP::CArray*>(xmp.GetProperty(Ns::dc, "creator"));
+    if (!creators || creators->GetCount() < 2) return;
+    std::string names;
+    for (const XMP::CNodePtr& creator : creators->GetItems())
+        names += (names.empty() ? "" : ", ") + TextOf(creator.get());
+    xmp.SetTextSeq(Ns::dc, "creator", names);
+}
+
+const XMP::CSchemaDescriptionPool& GetSchemaSet(const CVersion& version) {
+    constexpr XMP::SchemaSet sets[] = {XMP::SchemaSet::Xmp2005, XMP::SchemaSet::PdfA1, XMP::SchemaSet::PdfA2,
+                                       XMP::SchemaSet::PdfA3};
+    return XMP::GetSchemaSet(sets[version.GetPart()]);
 }
 
 } // namespace
+
+CMetadata::CMetadata(CFile& file, const CVersion& version, CObjectPtr info, const CObjectPtr& xmp)
+    : m_file(file), m_version(version), m_info(std::move(info)) {
+    const BSE::CByteStreamPtr packet = xmp.GetDecodedStream();
+    if (packet.IsValid()) m_xmp = XMP::ReadPacket(packet, nullptr, &file).meta;
+}
+
+void CMetadata::CopyXMP(const CMetadata& source) {
+    if (!source.m_xmp) return;
+    m_xmp = XMP::Copy(*source.m_xmp, &m_file);
+    for (const auto& [ns, name] :
+         {std::pair(Ns::xmp, "ModifyDate"), std::pair(Ns::pdf, "ModDate"), std::pair(Ns::pdf, "Producer"),
+          std::pair(Ns::pdfaid, "part"), std::pair(Ns::pdfaid, "conformance")})
+        m_xmp->RemoveProperty(ns, name);
+    RepairXMP();
+}
 
 CObjectPtr CMetadata::GetInfoDictionary(bool create) {
     if (!m_info && create) {
@@ -37,13 +176,10 @@ CObjectPtr CMetadata::GetInfoDictionary(bool create) {
 }
 
 CVersion CMetadata::GetIdentification() const {
-    const BSE::CByteStreamPtr data = m_xmp.GetDecodedStream();
-    if (!data.IsValid()) return {};
-    std::string packet(std::size_t{1} << 20, '\0'); // far more than any packet has before its identification
-    packet.resize(data->ReadAll(reinterpret_cast<unsigned char*>(packet.data()), packet.size()));
-    const std::string_view part = FindProperty(packet, "pdfaid:part");
-    const std::string_view conformance = FindProperty(packet, "pdfaid:conformance");
     CVersion version;
+    if (!m_xmp) return version;
+    const std::string part = TextOf(m_xmp->GetProperty(Ns::pdfaid, "part"));
+    const std::string conformance = TextOf(m_xmp->GetProperty(Ns::pdfaid, "conformance"));
     for (const auto& [name, level] :
          {std::pair("A", CVersion::Conformance::A), std::pair("B", CVersion::Conformance::B),
           std::pair("U", CVersion::Conformance::U)})
@@ -51,49 +187,140 @@ CVersion CMetadata::GetIdentification() const {
     return version;
 }
 
-void CMetadata::ChangeIdentification(std::span<unsigned char> packet, const CVersion& version) {
-    const std::string_view text(reinterpret_cast<const char*>(packet.data()), packet.size());
-    const auto replace = [&](std::string_view name, char value) {
-        for (std::size_t at = text.find(name); at != text.npos; at = text.find(name, at + 1)) {
-            const std::string_view old = FindProperty(text.substr(at), name);
-            const auto place = packet.begin() + (old.data() - text.data());
-            if (!old.empty()) *std::fill_n(place, old.size() - 1, ' ') = static_cast<unsigned char>(value);
-        }
-    };
-    constexpr char levels[] = {' ', 'B', 'U', 'A'};
-    replace("pdfaid:part", version.IsPDFA() ? static_cast<char>('0' + version.GetPart()) : ' ');
-    replace("pdfaid:conformance", levels[static_cast<std::uint32_t>(version.GetConformance())]);
-}
-
 bool CMetadata::SetInfoEntry(std::u16string_view key, std::optional<std::u16string_view> value) {
     const std::string name = BSE::ToUtf8(key);
-    if (!value) {
-        if (m_info) m_info->DeleteEntry(name);
-        return true;
+    std::u16string text(value.value_or(u""));
+    if (const Entry* entry = FindEntry(name)) {
+        text = ReplaceControls(text);
+        if (value && entry->kind == Kind::Date) {
+            const CDate date{CTextString(text)};
+            if (!date.IsSet()) return false;
+            text = CTextString(date.ToString()).GetUnicode();
+        }
+        if (m_xmp) {
+            m_xmp->RemoveProperty(entry->ns, entry->name);
+            if (value) SetText(*m_xmp, *entry, BSE::ToUtf8(text));
+            if (name == "Keywords") SetSubjects(*m_xmp);
+        }
     }
-    CTextString text(*value);
-    if (name == "CreationDate" || name == "ModDate") {
-        const CDate date(text);
-        if (!date.IsSet()) return false;
-        text = CTextString(date.ToString());
-    }
-    GetInfoDictionary(true)->AddEntry(name, Make<CStringObject>(text));
+    SetInfoText(name, text);
     return true;
 }
 
+// Metadata that PDF/A doesn't allow would break the document's claim; what the dictionary holds remains then.
+void CMetadata::RepairXMP() {
+    const XMP::CSchemaDescriptionPool& known = GetSchemaSet(m_version);
+    const auto readSchemas = [&] {
+        XMP::CSchemaDescriptionPool schemas(&known);
+        XMP::ReadExtensionSchemas(*m_xmp, schemas);
+        return schemas;
+    };
+    XMP::CSchemaDescriptionPool schemas = readSchemas();
+    const bool isPdfA = m_version.IsPDFA();
+    // Many writers claim PDF/UA without describing the schema of the claim, as PDF/A demands.
+    if (isPdfA && m_xmp->GetProperty(Ns::pdfuaid, "part") && !schemas.GetSchema(Ns::pdfuaid)) {
+        XMP::WriteExtensionSchemas(XMP::GetSchemaSet(XMP::SchemaSet::PdfUA), *m_xmp);
+        schemas = readSchemas();
+    }
+    m_xmp = XMP::Repair(*m_xmp, schemas, isPdfA ? XMP::Unknown::Remove : XMP::Unknown::Keep).meta;
+    if (isPdfA && !XMP::Validate(*m_xmp, known)) m_xmp.reset();
+    if (!m_xmp) return;
+    if (isPdfA) JoinCreators(*m_xmp);
+    // At the higher levels of PDF/A the XMP alone counts.
+    const CVersion::Conformance level = m_version.GetConformance();
+    Synchronise(level == CVersion::Conformance::U || level == CVersion::Conformance::A);
+}
+
+void CMetadata::CreateXMP() {
+    m_xmp = std::make_unique<XMP::CMeta>(nullptr, &m_file);
+    Synchronise(false);
+}
+
+// The dictionary says what the XMP says, and fills in what that doesn't say unless it is complete.
+void CMetadata::Synchronise(bool isXMPComplete) {
+    for (const Entry& entry : kEntries) {
+        std::string text = GetText(*m_xmp, entry);
+        if (text.empty() && !isXMPComplete) {
+            if (const std::u16string info = GetInfoText(entry.key); !info.empty())
+                SetText(*m_xmp, entry, BSE::ToUtf8(ReplaceControls(info)));
+            text = GetText(*m_xmp, entry);
+        }
+        SetInfoText(entry.key, BSE::ToUtf16(text));
+    }
+    if (m_xmp->GetProperty(Ns::pdf, "Keywords") && !m_xmp->GetProperty(Ns::dc, "subject"))
+        SetSubjects(*m_xmp);
+}
+
 void CMetadata::PrepareSave() {
-    const CObjectPtr info = GetInfoDictionary(true);
-    if (!info["ModDate"]) {
-        BSE::CDate now;
+    (void)GetInfoDictionary(true);
+    if (!m_xmp && m_version.IsPDFA()) CreateXMP();
+    if (GetInfoText("ModDate").empty()) {
+        CDate now;
         now.SetLocalTime(std::nullopt, BSE::CDate::Year | BSE::CDate::Month | BSE::CDate::Day |
                                            BSE::CDate::Hour | BSE::CDate::Minute | BSE::CDate::Second |
                                            BSE::CDate::OffsetHours | BSE::CDate::OffsetMinutes);
-        info->AddEntry("ModDate", CDate(now).ToObject());
+        SetInfoEntry(u"ModDate", CTextString(now.ToString()).GetUnicode());
     }
-    if (!info["Producer"]) {
+    if (GetInfoText("Producer").empty()) {
         std::u16string producer = BSE::CLibrary::GetInstance().GetProductName();
         if (producer.empty()) producer = kProduct;
-        info->AddEntry("Producer", Make<CStringObject>(CTextString(producer + std::u16string(kVersion))));
+        producer += BSE::ToUtf16(std::string(" ") + BSE::kLibraryVersion + " (" KALVEX_WEB_ADDRESS ")");
+        SetInfoEntry(u"Producer", producer);
+    }
+    if (m_xmp) Identify();
+}
+
+void CMetadata::Identify() {
+    XMP::CMeta& xmp = *m_xmp;
+    for (const auto& [ns, prefix] :
+         {std::pair(Ns::dc, "dc"), std::pair(Ns::xmp, "xmp"), std::pair(Ns::pdf, "pdf")})
+        if (xmp.GetPrefix(ns).empty()) xmp.SetPrefix(ns, prefix);
+    xmp.SetText(Ns::dc, "format", "application/pdf");
+    if (m_version.GetCode() != 0) {
+        const auto [major, minor] = m_version.GetVersion();
+        xmp.SetText(Ns::pdf, "PDFVersion", std::to_string(major) + '.' + std::to_string(minor));
+    }
+    if (m_version.IsPDFA()) {
+        constexpr const char* levels[] = {"", "B", "U", "A"};
+        xmp.SetPrefix(Ns::pdfaid, "pdfaid");
+        xmp.SetText(Ns::pdfaid, "part", std::to_string(m_version.GetPart()));
+        xmp.SetText(Ns::pdfaid, "conformance", levels[static_cast<std::size_t>(m_version.GetConformance())]);
+    } else {
+        xmp.RemoveProperty(Ns::pdfaid, "part");
+        xmp.RemoveProperty(Ns::pdfaid, "conformance");
+    }
+
+    const CDate written(m_info["ModDate"]);
+    xmp.SetProperty(Ns::xmp, "MetadataDate", xmp.NewDate(written));
+    if (m_version.IsPDFA())
+        for (XMP::CHistoryEvent& event : m_events)
+            if (event.parameters.empty()) event.parameters = "No additional information provided";
+    XMP::RecordHistory(xmp, m_version.IsPDFA() ? XMP::HistoryMode::Always : XMP::HistoryMode::Maintain,
+                       m_events, BSE::ToUtf8(GetInfoText("Producer")), written);
+}
+
+CObjectPtr CMetadata::StoreXMP() const {
+    if (!m_xmp) return {};
+    const std::string packet = XMP::WritePacket(*m_xmp);
+    const auto bytes = std::span(reinterpret_cast<const unsigned char*>(packet.data()), packet.size());
+    const CObjectPtr object = m_file.GetObject(0);
+    object->AddEntry("Type", Make<CNameObject>("Metadata"));
+    object->AddEntry("Subtype", Make<CNameObject>("XML"));
+    // Not compressed: programs that know nothing of PDF look for packets too.
+    object->SetStreamObject(Make<CStreamObject>(BSE::MakeObject<BSE::CMemoryStream>(bytes)));
+    object->Store(true);
+    return object;
+}
+
+std::u16string CMetadata::GetInfoText(std::string_view key) const {
+    return m_info ? CTextString(m_info[key].GetString()).GetUnicode() : std::u16string();
+}
+
+void CMetadata::SetInfoText(std::string_view key, std::u16string_view text) {
+    if (!text.empty()) {
+        GetInfoDictionary(true)->AddEntry(key, Make<CStringObject>(CTextString(text)));
+    } else if (m_info) {
+        m_info->DeleteEntry(key);
     }
 }
 

@@ -1,38 +1,61 @@
-// What a document says about itself: the information dictionary and the XMP stream.
+// What a document says about itself: the information dictionary and the XMP packet, kept in step.
 #pragma once
 
+#include "metadata/xmp/history.h"
+#include "metadata/xmp/tree.h"
 #include "pdf/core/file.h"
-#include "pdf/core/values.h"
+#include "pdf/core/version.h"
 
+#include <memory>
 #include <optional>
-#include <span>
+#include <string>
 #include <string_view>
+#include <vector>
 
 namespace PDF {
 
-// The XMP stream is carried along as it is; entries change in the information dictionary alone.
+// Where both places have a value, that of the XMP counts. PDF/A has rules of its own for much of what happens
+// here, so the version of the document is needed throughout.
 class CMetadata {
 public:
-    // Both may be empty. New objects are made in `file`.
-    CMetadata(CFile& file, CObjectPtr info, CObjectPtr xmp)
-        : m_file(file), m_info(std::move(info)), m_xmp(std::move(xmp)) {}
+    // Of a document as it is: both objects may be empty. What is wrong with the XMP is reported to the file.
+    // New objects are made there too; the version is looked at when it is needed, not before.
+    CMetadata(CFile& file, const CVersion& version, CObjectPtr info, const CObjectPtr& xmp);
 
     [[nodiscard]] CObjectPtr GetInfoDictionary(bool create);
-    [[nodiscard]] const CObjectPtr& GetXMP() const { return m_xmp; }
+    void SetInfoDictionary(CObjectPtr info) { m_info = std::move(info); }
+    // Null when there is none, or none that could be read.
+    [[nodiscard]] const XMP::CMeta* GetXMP() const { return m_xmp.get(); }
+    // Takes over that of another document, apart from when and by what it was written and its claim of PDF/A.
+    void CopyXMP(const CMetadata& source);
     // The PDF/A level that the XMP claims; none when it claims none that we know.
     [[nodiscard]] CVersion GetIdentification() const;
-    // Makes a packet claim the level of this version, or none. Its length stays.
-    static void ChangeIdentification(std::span<unsigned char> packet, const CVersion& version);
 
-    // Sets an entry, or deletes it. Dates come as text in PDF's form; what isn't one changes nothing.
+    // Sets an entry in both places, or removes it. Dates come as text in PDF's form; what isn't one changes
+    // nothing.
     bool SetInfoEntry(std::u16string_view key, std::optional<std::u16string_view> value);
-    // Enters now and this library, unless there is a date or a producer already.
+
+    // To be recorded by the next save.
+    void AddHistoryEvent(std::string_view action) { m_events.push_back({std::string(action), {}}); }
+    // Enters what is true of the file about to be written. Date and producer stay if there are any.
     void PrepareSave();
+    // The XMP as a new object of the file; null when there is none.
+    [[nodiscard]] CObjectPtr StoreXMP() const;
 
 private:
+    void RepairXMP();
+    void CreateXMP();
+    void Synchronise(bool isXMPComplete);
+    void Identify();
+
+    [[nodiscard]] std::u16string GetInfoText(std::string_view key) const;
+    void SetInfoText(std::string_view key, std::u16string_view text); // an empty one deletes the entry
+
     CFile& m_file;
+    const CVersion& m_version;
     CObjectPtr m_info;
-    CObjectPtr m_xmp;
+    std::unique_ptr<XMP::CMeta> m_xmp;
+    std::vector<XMP::CHistoryEvent> m_events;
 };
 
 } // namespace PDF

@@ -155,9 +155,11 @@ TEST_F(Document, ThatCannotBeSavedLosesNothing) {
     EXPECT_TRUE(save(Out().c_str()));
 }
 
-// The metadata are the page's content: a comment.
+// The metadata are the page's content, which nobody looks at.
 TEST_F(Document, ThatClaimsPDFAIsNotEncryptedOverAnotherFile) {
-    const std::string claim = "%<x pdfaid:part='1' pdfaid:conformance='B'/>";
+    const std::string claim =
+        "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
+        "xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='1' pdfaid:conformance='B'/></rdf:RDF>";
     std::string pdf = MakePdf(claim.size(), "/Metadata 4 0 R");
     pdf.replace(pdf.find("%%%%%"), claim.size(), claim);
     std::ofstream(Out(), std::ios::binary) << "precious";

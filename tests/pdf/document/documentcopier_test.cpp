@@ -265,14 +265,18 @@ TEST(Documents, KnowTheirVersion) {
         std::uint32_t code;
     };
     const Case cases[] = {
-        {"<x pdfaid:part='2' pdfaid:conformance='U'/>", 0x1702},
-        {"<pdfaid:part>1</pdfaid:part><pdfaid:conformance>A</pdfaid:conformance>", 0x1402},
-        {"<x pdfaid:part='2' pdfaid:conformance='u'/>", 0x1700},
-        {"<x/>", 0x1700},
+        {"<rdf:Description pdfaid:part='2' pdfaid:conformance='U'/>", 0x1702},
+        {"<rdf:Description><pdfaid:part>1</pdfaid:part><pdfaid:conformance>A</pdfaid:conformance></"
+         "rdf:Description>",
+         0x1402},
+        {"<rdf:Description pdfaid:part='2' pdfaid:conformance='u'/>", 0x1700},
+        {"", 0x1700},
     };
     for (const Case& c : cases) {
         CDocument document;
-        const std::string packet(c.packet);
+        const std::string packet = "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#' "
+                                   "xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/'>" +
+                                   std::string(c.packet) + "</rdf:RDF>";
         ASSERT_TRUE(document.Open(MakeMemory(SpellFile(
             {"<</Type/Catalog/Pages 2 0 R/Metadata 3 0 R>>", "<</Kids[]>>",
              "<</Length " + std::to_string(packet.size()) + ">>\nstream\n" + packet + "\nendstream"}))));

@@ -1,0 +1,116 @@
+#include "pdf/document/documentcopier.h"
+
+#include "base/unicode.h"
+#include "metadata/xmp/copier.h"
+#include "metadata/xmp/namespaces.h"
+#include "metadata/xmp/packet.h"
+#include "tests/metadata/notation.h"
+#include "tests/pdf/core/memoryfile.h"
+
+#include <gtest/gtest.h>
+
+using namespace PDF;
+namespace Ns = XMP::Ns;
+
+namespace {
+
+// With a packet unless its notation is empty.
+std::string SpellDocument(const std::string& info, std::string_view notation) {
+    const std::string packet = notation.empty() ? "" : XMP::WritePacket(*XMP::ReadNotation(notation));
+    std::string file = SpellFile({
+        packet.empty() ? "<</Type/Catalog/Pages 2 0 R>>" : "<</Type/Catalog/Pages 2 0 R/Metadata 4 0 R>>",
+        "<</Type/Pages/Kids[]/Count 0>>",
+        "<<" + info + ">>",
+        "<</Type/Metadata/Subtype/XML/Length " + std::to_string(packet.size()) + ">>\nstream\n" + packet +
+            "\nendstream",
+    });
+    return file.replace(file.find("/Root"), 0, "/Info 3 0 R");
+}
+
+// What is new in every saved file is left out.
+std::string ShowInfo(const CObjectPtr& info) {
+    std::string text;
+    for (const char* key : {"Title", "Author", "Subject", "Creator", "CreationDate", "Keywords", "Own"})
+        if (info[key])
+            text += '/' + std::string(key) + '(' +
+                    BSE::ToUtf8(CTextString(info[key].GetString()).GetUnicode()) + ')';
+    return text;
+}
+std::string ShowXMP(const XMP::CMeta* meta) {
+    if (!meta) return "";
+    const auto copy = XMP::Copy(*meta, nullptr);
+    for (const auto& [ns, name] : {std::pair(Ns::dc, "format"), std::pair(Ns::pdf, "PDFVersion"),
+                                   std::pair(Ns::pdf, "Producer"), std::pair(Ns::xmp, "ModifyDate"),
+                                   std::pair(Ns::xmp, "MetadataDate"), std::pair(Ns::xmpMM, "InstanceID")})
+        copy->RemoveProperty(ns, name);
+    return XMP::ShowNotation(*copy);
+}
+
+} // namespace
+
+TEST(Metadata, SayTheSameInBothPlaces) {
+    const struct {
+        const char* info;
+        const char* xmp;
+        const char* newInfo;
+        const char* newXMP;
+    } cases[] = {
+        {"/Title(a)/Own(b)", "", "/Title(a)/Own(b)", ""},
+        // The XMP counts where both have a value, and the dictionary where the XMP has none.
+        {"/Title(old)/Author(Ann)/Keywords(one;two  \"b,c\" d e)/Own(b)", "dc:title=alt(new@x-default)",
+         "/Title(new)/Author(Ann)/Keywords(one;two  \"b,c\" d e)/Own(b)",
+         "dc:title=alt(new@x-default); dc:creator=seq(Ann); dc:subject=bag(one; two; b,c; d e); "
+         "pdf:Keywords=one;two  \"b,c\" d e"},
+        {"/Title(a\\007\\tb)/Creator(c)", "xmp:CreatorTool=", "/Title(a \tb)/Creator(c)",
+         "xmp:CreatorTool=c; dc:title=alt(a \tb@x-default)"},
+        {"/Title(a)", "dc:title=alt(b@de)", "/Title(b)", "dc:title=alt(b@x-default; b@de)"},
+        {"/CreationDate(D:20200102030405Z)", "xmp:CreateDate=soon", "/CreationDate(D:20200102030405Z)",
+         "xmp:CreateDate=2020-01-02T03:04:05Z"},
+        {"", "xmp:CreateDate=2020-01-02T03:04+01:00", "/CreationDate(D:20200102030400+01'00')",
+         "xmp:CreateDate=2020-01-02T03:04:00+01:00"},
+        {"", "dc:creator=seq(Ann; Bob)", "/Author(Ann)", "dc:creator=seq(Ann; Bob)"},
+        // PDF/A takes one author, and at its higher levels the dictionary adds nothing.
+        {"/Title(a)", "dc:creator=seq(Ann; Bob); pdfaid:part=1; pdfaid:conformance=B",
+         "/Title(a)/Author(Ann, Bob)",
+         "dc:creator=seq(Ann, Bob); dc:title=alt(a@x-default); pdfaid:part=1; pdfaid:conformance=B"},
+        {"/Title(a)", "dc:creator=seq(Ann); pdfaid:part=2; pdfaid:conformance=U", "/Author(Ann)",
+         "dc:creator=seq(Ann); pdfaid:part=2; pdfaid:conformance=U"},
+    };
+    for (const auto& test : cases) {
+        CDocument source, target, copy;
+        ASSERT_TRUE(source.Open(MakeMemory(SpellDocument(test.info, test.xmp))));
+        const auto output = BSE::MakeObject<BSE::CMemoryStream>();
+        ASSERT_TRUE(CDocumentCopier(source, target).SaveAs(output));
+        ASSERT_TRUE(copy.Open(output));
+        EXPECT_EQ(ShowInfo(copy.GetFile().GetInfo()), test.newInfo);
+        EXPECT_EQ(ShowXMP(copy.GetMetadata().GetXMP()), test.newXMP);
+        EXPECT_EQ(source.GetVersion().GetCode(), copy.GetVersion().GetCode());
+    }
+}
+
+TEST(Metadata, TellWhenAndByWhatTheFileWasWritten) {
+    CDocument source, target, copy;
+    ASSERT_TRUE(source.Open(MakeMemory(
+        SpellDocument("/Producer(Old)/ModDate(D:2001)",
+                      "pdf:Producer=Old; xmp:ModifyDate=2001; pdfaid:part=3; pdfaid:conformance=B"))));
+    CDocumentCopier copier(source, target);
+    copier.SetInfoEntry(u"Title", u"\u4E2D");
+    copier.SetInfoEntry(u"CreationDate", u"no date");
+    const auto output = BSE::MakeObject<BSE::CMemoryStream>();
+    ASSERT_TRUE(copier.SaveAs(output));
+    ASSERT_TRUE(copy.Open(output));
+
+    const CObjectPtr info = copy.GetFile().GetInfo();
+    const XMP::CMeta& xmp = *copy.GetMetadata().GetXMP();
+    const auto get = [&](std::string_view ns, const char* name) {
+        return std::string(xmp.GetProperty(ns, name)->GetValue().value_or(""));
+    };
+    EXPECT_TRUE(get(Ns::pdf, "Producer").starts_with("Ostaro(TM) Brevane 4.9.25.1 ("));
+    EXPECT_EQ(info["Producer"].GetString().GetBytes(), get(Ns::pdf, "Producer"));
+    EXPECT_EQ(get(Ns::xmp, "MetadataDate"), get(Ns::xmp, "ModifyDate"));
+    EXPECT_EQ(CDate(info["ModDate"]), *xmp.GetProperty(Ns::xmp, "ModifyDate")->GetDate());
+    EXPECT_GT(CDate(info["ModDate"]).year, 2001);
+    EXPECT_EQ(XMP::Show(*xmp.GetProperty(Ns::dc, "title")), "alt(\u4E2D@x-default)");
+    EXPECT_FALSE(info["CreationDate"]);
+    EXPECT_TRUE(get(Ns::xmpMM, "InstanceID").starts_with("urn:uuid:"));
+}
