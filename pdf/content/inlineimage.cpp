@@ -86,7 +86,7 @@ private:
     COperand m_token;
     int m_depth = 0;
     CObjectPtr m_dictionary = Make<CDictionaryObject>();
-    CObjectPtr m_image = Make<CIndirectObject>(CObjectId(), nullptr, CIndirectObject::kNoPosition);
+    CObjectPtr m_image = Make<CIndirectObject>(CObjectId(), nullptr, true);
     struct CFilterEntry {
         CObjectPtr name;
         CObjectPtr parameters;
@@ -106,7 +106,7 @@ CInlineImage CReader::Read() {
     m_begin = m_scanner.GetPos();
     if (m_begin + 1 < content.size() && content[m_begin] == '\r' && content[m_begin + 1] == '\n') ++m_begin;
     if (m_begin < content.size() && common::IsWhiteSpace(content[m_begin])) ++m_begin;
-    static_cast<CIndirectObject&>(*m_image).SetLoaded(m_dictionary, {});
+    m_image.GetIndirect()->SetLoaded(m_dictionary, {});
     ReadFilters();
 
     const std::size_t size = ComputeSize();
@@ -127,7 +127,7 @@ CInlineImage CReader::Read() {
     image.object = m_image;
     auto data = BSE::MakeObject<BSE::CBufferStream>();
     data->GetBuffer() = std::move(m_data);
-    static_cast<CIndirectObject&>(*m_image).SetLoaded(m_dictionary, Make<CStreamObject>(data));
+    m_image.GetIndirect()->SetLoaded(m_dictionary, Make<CStreamObject>(data));
     return image;
 }
 

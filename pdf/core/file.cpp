@@ -52,21 +52,21 @@ void CFile::Reset() {
     m_state = std::move(fresh);
 }
 
+CIndirectPtr CFile::NewObject() {
+    return GetObject(std::max(m_state->table.GetCount(), 1u)).GetIndirect();
+}
+
 CObjectPtr CFile::GetObject(std::uint32_t number, std::uint32_t generation) {
+    if (number == 0) return NewObject();
     CXRefTable& table = m_state->table;
-    if (number == 0) {
-        number = std::max(table.GetCount(), 1u);
-        generation = 0;
-    } else if (CObjectPtr known = table.GetObject(number, generation)) {
-        return known;
-    }
-    table.SetEntry(number, generation, CIndirectObject::kNoPosition);
+    if (CObjectPtr known = table.GetObject(number, generation)) return known;
+    table.SetEntry(number, generation, CXRefTable::kNoPosition);
     CObjectPtr object = table.GetObject(number, generation);
     if (!object) Report(std::make_unique<CError>(PDF_E_XREF, number));
     return object;
 }
 
-CObjectPtr CFile::GetInputObject(std::uint32_t number, std::uint32_t generation) {
+CIndirectPtr CFile::GetInputObject(std::uint32_t number, std::uint32_t generation) {
     return m_state->table.GetObject(number, generation);
 }
 
@@ -74,13 +74,13 @@ bool CFile::LoadObject(CIndirectObject& object) {
     State& s = *m_state;
     const common::DepthGuard level(s.loadDepth, kDeepestLoad);
     if (!level.Ok() || !s.parser) return false;
-    const std::uint32_t number = object.GetObjNumber();
+    const std::uint32_t number = object.GetId().number;
     const auto isCompressed = [&] { return s.table.GetEntry(number).kind == CXRefTable::Kind::Compressed; };
     if (isCompressed() && IsLocked()) return false; // to be tried again with the password
     const auto read = [&] {
         if (isCompressed()) return ReadCompressedObject(object);
         // What has been written lately may still wait in the generator's buffer.
-        if (s.generator && object.Tell() >= s.originalEnd) s.generator->Flush();
+        if (s.generator && s.table.GetPosition(number) >= s.originalEnd) s.generator->Flush();
         return s.parser->ReadIndirectObject(object);
     };
     if (read()) return true;
@@ -91,7 +91,7 @@ bool CFile::LoadObject(CIndirectObject& object) {
 
 bool CFile::ReadCompressedObject(CIndirectObject& object) {
     State& s = *m_state;
-    const CXRefTable::Entry& entry = s.table.GetEntry(object.GetObjNumber());
+    const CXRefTable::Entry& entry = s.table.GetEntry(object.GetId().number);
     const std::uint32_t index = entry.streamIndex;
     // The reader must outlive the cache's interest in it: reading may fetch other object streams.
     const std::shared_ptr<CObjectStream> stream = s.objectStreams.Get(entry.streamNumber, [&] {
@@ -99,7 +99,7 @@ bool CFile::ReadCompressedObject(CIndirectObject& object) {
         return isPlain ? s.table.GetObject(entry.streamNumber, 0) : CObjectPtr();
     });
     if (stream && stream->ReadObject(object, index)) return true;
-    Report(std::make_unique<CError>(PDF_W_XREFOFF, object.GetObjNumber()));
+    Report(std::make_unique<CError>(PDF_W_XREFOFF, object.GetId().number));
     return false;
 }
 

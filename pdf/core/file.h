@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/errorcontext.h"
-#include "pdf/core/object.h"
+#include "pdf/core/indirect.h"
 #include "pdf/core/version.h"
 
 #include <array>
@@ -14,7 +14,6 @@
 
 namespace PDF {
 
-class CIndirectObject;
 class CObjectMap;
 class CRecentValues;
 class CSecurityHandler;
@@ -46,13 +45,15 @@ public:
     void Abandon();
     bool Save();
 
-    // Number 0 makes a new object. An unknown number gives an object without a value, never nothing.
+    // Without a value, under the first number that is free.
+    [[nodiscard]] CIndirectPtr NewObject();
+    // An unknown number gives an object without a value, never nothing. (0 makes a new one: old name.)
     [[nodiscard]] CObjectPtr GetObject(std::uint32_t number, std::uint32_t generation = 0);
     // Never makes an entry: empty for free and unknown numbers.
-    [[nodiscard]] CObjectPtr GetInputObject(std::uint32_t number, std::uint32_t generation = 0);
+    [[nodiscard]] CIndirectPtr GetInputObject(std::uint32_t number, std::uint32_t generation = 0);
     // For indirect objects: reads the value that belongs to them, appends what they hold.
     bool LoadObject(CIndirectObject& object);
-    bool WriteObject(CIndirectObject& object, bool referencedFirst);
+    bool WriteObject(CIndirectObject& object);
 
     [[nodiscard]] CObjectPtr GetRoot() const;
     [[nodiscard]] CObjectPtr GetInfo() const;

@@ -65,11 +65,11 @@ std::int64_t CFileGenerator::WriteXRefTable(const CXRefTable& table, std::int64_
 std::int64_t CFileGenerator::WriteXRefStream(CXRefTable& table, std::int64_t newFrom,
                                              const CObjectPtr& trailer) {
     const std::int64_t start = Tell();
-    const CObjectPtr stream = m_file.GetObject(0);
+    const CIndirectPtr stream = m_file.NewObject();
     stream->SetValueObject(trailer);
     trailer->AddEntry("Size", Make<CIntegerObject>(table.GetCount()));
     trailer->AddEntry("Type", Make<CNameObject>("XRef"));
-    table.SetPosition(stream->GetObjNumber(), start); // it lists itself
+    table.SetPosition(stream.GetObjNumber(), start); // it lists itself
 
     const std::vector<Row> rows = GetRows(table, newFrom);
     const int widths[] = {1, GetWidth(std::max<std::uint64_t>(start, table.GetCount())),
@@ -96,7 +96,7 @@ std::int64_t CFileGenerator::WriteXRefStream(CXRefTable& table, std::int64_t new
     }
     if (!data.Finish()) GetOutput().SetFailed();
     trailer->AddEntry("Index", index);
-    WriteIndirectObject(stream, false);
+    WriteAlone(*stream);
     stream->Unload();
     return start;
 }

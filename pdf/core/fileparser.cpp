@@ -236,9 +236,9 @@ CObjectPtr CFileParser::ReadTrailerDictionary() {
 }
 
 bool CFileParser::ReadIndirectObject(CIndirectObject& object) {
-    const std::uint32_t outer = SetObjectNumber(object.GetObjNumber());
+    const std::uint32_t outer = SetObjectNumber(object.GetId().number);
     CObjectId id = object.GetId();
-    const bool isFound = ReadObjectHeader(object.Tell(), true, id);
+    const bool isFound = ReadObjectHeader(GetFile()->GetXRefTable().GetPosition(id.number), true, id);
     if (isFound) ReadValue(object, id, true);
     SetObjectNumber(outer);
     return isFound;
@@ -252,7 +252,7 @@ CObjectPtr CFileParser::ReadIndirectObjectAt(std::int64_t position) {
     const std::int64_t start = Tell();
     if (!ReadObjectHeader(start, false, id)) return {};
     const std::uint32_t outer = SetObjectNumber(id.number);
-    const auto object = BSE::MakeObject<CIndirectObject>(id, GetFile(), start);
+    const auto object = BSE::MakeObject<CIndirectObject>(id, GetFile(), false);
     ReadValue(*object, id, false);
     object->Lock();
     SetObjectNumber(outer);
@@ -345,7 +345,7 @@ void CFileParser::ReadValue(CIndirectObject& object, CObjectId id, bool isKnown)
         Expect(scanner.GetWhiteSpace().endsWithEndOfLine, PDF_W_EOLENDOBJ);
         Expect(common::IsEndOfLine(scanner.GetInput().PeekByte()), PDF_W_ENDOBJEOL);
     }
-    object.SetLoaded(std::move(value), std::move(stream));
+    object.SetLoaded(value, stream);
 }
 
 // Behind the keyword `stream`. Ends on the token behind `endstream`.

@@ -66,10 +66,10 @@ bool CFile::PrepareWriting() {
     return true;
 }
 
-bool CFile::WriteObject(CIndirectObject& object, bool referencedFirst) {
+bool CFile::WriteObject(CIndirectObject& object) {
     if (!PrepareWriting()) return false;
     m_state->isModified = true;
-    return m_state->generator->WriteIndirectObject(CObjectPtr(&object), referencedFirst);
+    return m_state->generator->WriteIndirectObject(CObjectPtr(&object));
 }
 
 // A file whose own sections are sound gets an update behind them, any other one a complete section.
@@ -114,7 +114,7 @@ void CFile::StoreChangedObjects() {
         const CXRefTable::Entry& entry = table.GetEntry(number);
         const BSE::CObjectPtr<CIndirectObject> object = entry.object;
         if (!object || !object->IsDirty() || !object->GetValueObject()) continue;
-        if (m_state->originalEnd > 0 || entry.position >= 0) object->Store(true);
+        if (m_state->originalEnd > 0 || entry.position >= 0) object->Store();
     }
 }
 

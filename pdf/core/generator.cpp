@@ -9,6 +9,7 @@
 #include "pdf/core/file.h"
 #include "pdf/core/securityhandler.h"
 #include "pdf/core/streamobject.h"
+#include "pdf/core/xref.h"
 
 #include <algorithm>
 #include <vector>
@@ -106,23 +107,19 @@ void CGenerator::WriteHeader() {
 // Each object comes after all that it refers to, depth first. The lock keeps an object from being written
 // again through a circle of references. References can form chains as long as the document: they are followed
 // on a stack of our own.
-bool CGenerator::WriteIndirectObject(const CObjectPtr& root, bool referencedFirst) {
+bool CGenerator::WriteIndirectObject(const CObjectPtr& root) {
     if (!m_file) return false;
     struct Level {
         CReferenceWalk walk;
-        CObjectPtr owner; // written when the walk through its value ends
+        CObjectLock owner; // written when the walk through its value ends
     };
     std::vector<Level> levels;
     const auto enter = [&](const CObjectPtr& object) {
         if (!object.IsIndirect()) {
             levels.push_back({CReferenceWalk(object), {}});
-        } else if (object->IsDirty() && !object->IsLocked()) {
-            if (referencedFirst) {
-                object->Lock();
-                levels.push_back({CReferenceWalk(object->GetValueObject()), object});
-            } else {
-                WriteStored(object);
-            }
+        } else if (CIndirectPtr indirect = object.GetIndirect();
+                   indirect->IsDirty() && !indirect->IsLocked()) {
+            levels.push_back({CReferenceWalk(object.GetDirect()), CObjectLock(std::move(indirect))});
         }
     };
     if (root) enter(root);
@@ -131,43 +128,41 @@ bool CGenerator::WriteIndirectObject(const CObjectPtr& root, bool referencedFirs
             enter(next);
             continue;
         }
-        const CObjectPtr owner = std::move(levels.back().owner);
+        const CIndirectPtr owner = levels.back().owner.GetObject();
         levels.pop_back();
-        if (!owner) continue;
-        owner->Unlock();
-        WriteStored(owner);
+        if (owner) WriteAlone(*owner);
     }
     return !m_output->HasFailed();
 }
 
-void CGenerator::WriteStored(const CObjectPtr& object) {
-    auto& indirect = static_cast<CIndirectObject&>(*object);
+void CGenerator::WriteAlone(CIndirectObject& object) {
     const std::int64_t position = Tell();
-    WriteInteger(indirect.GetObjNumber());
+    WriteInteger(object.GetId().number);
     m_output->WriteByte(' ');
-    WriteInteger(indirect.GetGenNumber());
+    WriteInteger(object.GetId().generation);
     m_output->WriteString(" obj\n");
 
-    CObjectPtr value = indirect.GetValueObject();
-    CObjectPtr stream = indirect.GetStreamObject();
-    CObjectPtr length;
+    CObjectPtr value = object.GetValueObject();
+    CObjectPtr stream = object.GetStreamObject();
+    CIndirectPtr length;
     if (stream) {
         if (!value) value = Make<CDictionaryObject>();
-        stream = WriteStream(indirect, value, stream, length);
+        stream = WriteStream(object, value, stream, length);
     } else {
-        WriteObject(value, GetOwner(indirect, value));
+        WriteObject(value, GetOwner(object, value));
         WriteNewLine();
     }
     m_output->WriteString("endobj\n");
-    indirect.SetLoaded(value, stream);
-    indirect.Seek(position);
-    if (length) WriteStored(length);
+    object.SetLoaded(value, stream);
+    object.SetStored();
+    m_file->GetXRefTable().SetPosition(object.GetId().number, position);
+    if (length) WriteAlone(*length);
 }
 
 // The object that strings and data are encrypted under. None when nothing is: what describes the encryption
 // must stay readable, and so must cross-reference streams.
 CObjectId CGenerator::GetOwner(CIndirectObject& object, const CObjectPtr& value) const {
-    const bool isPlain = !m_file->GetSecurityHandler() || object.IsSameObject(m_file->GetEncrypt()) ||
+    const bool isPlain = !m_file->GetSecurityHandler() || m_file->GetEncrypt() == CObjectPtr(&object) ||
                          GetStreamKind(value) == StreamKind::CrossReference;
     return isPlain ? CObjectId() : object.GetId();
 }
@@ -175,23 +170,24 @@ CObjectId CGenerator::GetOwner(CIndirectObject& object, const CObjectPtr& value)
 // Data are encoded and encrypted on their way out. Where that leaves their length open until the end, it
 // becomes an object of its own, to be written next. Returns the stream that reads back what was written.
 CObjectPtr CGenerator::WriteStream(CIndirectObject& object, const CObjectPtr& dictionary,
-                                   const CObjectPtr& stream, CObjectPtr& lengthObject) {
+                                   const CObjectPtr& stream, CIndirectPtr& lengthObject) {
     const StreamKind kind = GetStreamKind(dictionary);
     const CObjectId owner = GetOwner(object, dictionary);
     CSecurityHandler* handler = owner.number != 0 ? m_file->GetSecurityHandler() : nullptr;
-    BSE::CByteStreamPtr data = stream->GetStoredStream();
+    auto& source = static_cast<CStreamDataObject&>(*stream.Get());
+    BSE::CByteStreamPtr data = source.GetStoredStream();
     if (!data.IsValid()) data = BSE::MakeObject<BSE::CMemoryStream>();
 
     BSE::CByteStreamPtr target = m_output;
     if (handler) target = handler->CreateEncryptFilter(target, owner, kind);
     std::int64_t length = data->GetLength();
-    if (BSE::CByteStreamPtr encoder = stream->CreateEncodeFilter(target, CObjectPtr(&object))) {
+    if (BSE::CByteStreamPtr encoder = source.CreateEncodeFilter(target, CObjectPtr(&object))) {
         target = std::move(encoder);
         length = -1;
     }
     if (length >= 0 && handler) length = handler->GetEncryptedLength(length, kind);
-    if (length < 0) lengthObject = m_file->GetObject(0);
-    dictionary->AddEntry("Length", lengthObject ? lengthObject : Make<CIntegerObject>(length));
+    if (length < 0) lengthObject = m_file->NewObject();
+    dictionary->AddEntry("Length", lengthObject ? CObjectPtr(lengthObject) : Make<CIntegerObject>(length));
 
     WriteObject(dictionary, owner);
     m_output->WriteString("\nstream\n");
@@ -220,7 +216,7 @@ void CGenerator::WriteObject(const CObjectPtr& object, CObjectId owner) {
         m_output->WriteString(object->GetBooleanValue() ? "true" : "false");
         return;
     case ObjectType::Integer:
-        return WriteInteger(object->Tell());
+        return WriteInteger(object.GetInteger64());
     case ObjectType::Real:
         return WriteReal(object->GetRealValue());
     case ObjectType::String:

@@ -27,9 +27,9 @@ public:
     CGenerator& operator=(const CGenerator&) = delete;
 
     void WriteHeader();
-    // Appends a new or changed object; clean and locked ones are left alone. With `referencedFirst` all new
-    // objects that it refers to come before it. A direct object only leads to those inside it.
-    bool WriteIndirectObject(const CObjectPtr& object, bool referencedFirst);
+    // Appends a new or changed object behind all new ones that it refers to; clean and locked ones are left
+    // alone. A direct object only leads to those inside it.
+    bool WriteIndirectObject(const CObjectPtr& object);
 
     // An indirect object is written as a reference. Strings are encrypted as those of `owner`, if there is
     // one.
@@ -48,10 +48,12 @@ public:
     // Where the next byte goes, counted from the file's header.
     [[nodiscard]] std::int64_t Tell();
 
+protected:
+    void WriteAlone(CIndirectObject& object);
+
 private:
-    void WriteStored(const CObjectPtr& object);
     [[nodiscard]] CObjectPtr WriteStream(CIndirectObject& object, const CObjectPtr& dictionary,
-                                         const CObjectPtr& stream, CObjectPtr& lengthObject);
+                                         const CObjectPtr& stream, CIndirectPtr& lengthObject);
     [[nodiscard]] CObjectId GetOwner(CIndirectObject& object, const CObjectPtr& value) const;
 
     CFile* m_file = nullptr;

@@ -190,8 +190,8 @@ BSE::CByteStreamPtr CreateJPXDecodeFilter(BSE::CByteStreamPtr source, const CObj
     const CImageInfo image(holder);
     const bool hasColorSpace = image.Get("ColorSpace", "CS") != nullptr;
     CheckJPX(jpx, holder, hasColorSpace);
-    // The dictionary itself: an object that is only read must not count as changed.
-    const CObjectPtr dictionary = holder.GetDirect();
+    // The bare dictionary: an object that is only read must not count as changed.
+    const CObjectPtr dictionary(holder.GetDirect().Get());
     if (!dictionary) return filter;
     if (!hasColorSpace)
         if (const CObjectPtr colorSpace = MakeColorSpace(jpx)) dictionary->AddEntry("ColorSpace", colorSpace);

@@ -12,8 +12,8 @@ constexpr std::string_view kComponent = "PDF Object";
 
 } // namespace
 
-CIndirectObject::CIndirectObject(CObjectId id, CFile* file, std::int64_t position)
-    : m_position(position), m_file(file), m_id(id) {}
+CIndirectObject::CIndirectObject(CObjectId id, CFile* file, bool isNew)
+    : CObject(ObjectType::Indirect), m_file(file), m_id(id), m_isDirty(isNew) {}
 
 CIndirectObject::~CIndirectObject() {
     if (m_file) m_file->GetRecentValues().Remove(*this);
@@ -33,7 +33,7 @@ std::int32_t CIndirectObject::Release() {
     return count;
 }
 
-CObject* CIndirectObject::LoadedValue() {
+CObject* CIndirectObject::GetLoadedValue() {
     Read();
     if (m_value && m_value->GetType() == ObjectType::Indirect) TakeReferencedValue();
     return m_value.Get();
@@ -51,204 +51,81 @@ void CIndirectObject::Read() {
 // Some files hold objects that are nothing but a reference, even to themselves.
 void CIndirectObject::TakeReferencedValue() {
     constexpr int mostSteps = 100;
-    for (int i = 0; i < mostSteps && m_value.GetType() == ObjectType::Indirect; ++i) {
-        const CObjectPtr next = m_value;
+    const auto isReference = [this] { return m_value && m_value->GetType() == ObjectType::Indirect; };
+    for (int i = 0; i < mostSteps && isReference(); ++i) {
+        const CObjectRef next = m_value;
         auto& object = static_cast<CIndirectObject&>(*next);
         object.Read();
         m_value = object.m_value;
         m_stream = object.m_stream;
     }
-    if (m_value.GetType() == ObjectType::Indirect) m_value.Reset();
-}
-
-template <typename T>
-CObject& CIndirectObject::EditValue() {
-    if (!LoadedValue()) m_value = Make<T>();
-    SetDirty(true);
-    return *m_value.Get();
-}
-
-bool CIndirectObject::IsBoolean() {
-    return LoadedValue() && m_value->IsBoolean();
-}
-bool CIndirectObject::IsInteger() {
-    return LoadedValue() && m_value->IsInteger();
-}
-bool CIndirectObject::IsReal() {
-    return LoadedValue() && m_value->IsReal();
-}
-bool CIndirectObject::IsString() {
-    return LoadedValue() && m_value->IsString();
-}
-bool CIndirectObject::IsName() {
-    return LoadedValue() && m_value->IsName();
-}
-bool CIndirectObject::IsArray() {
-    return LoadedValue() && m_value->IsArray();
-}
-bool CIndirectObject::IsDictionary() {
-    return LoadedValue() && m_value->IsDictionary();
-}
-bool CIndirectObject::IsStream() {
-    LoadedValue();
-    return m_stream != nullptr;
-}
-
-bool CIndirectObject::GetBooleanValue() {
-    return LoadedValue() && m_value->GetBooleanValue();
-}
-std::int32_t CIndirectObject::GetIntegerValue() {
-    return LoadedValue() ? m_value->GetIntegerValue() : 0;
-}
-double CIndirectObject::GetRealValue() {
-    return LoadedValue() ? m_value->GetRealValue() : 0;
-}
-const CString& CIndirectObject::GetStringValue() {
-    return LoadedValue() ? m_value->GetStringValue() : CString::EmptyString;
-}
-std::string_view CIndirectObject::GetName() {
-    return LoadedValue() ? m_value->GetName() : std::string_view();
-}
-
-CObjectPtr CIndirectObject::operator[](std::string_view key) {
-    return LoadedValue() ? (*m_value)[key] : CObjectPtr();
-}
-int CIndirectObject::GetBegin() {
-    return LoadedValue() ? m_value->GetBegin() : 0;
-}
-int CIndirectObject::GetNext(int position) {
-    return LoadedValue() ? m_value->GetNext(position) : 0;
-}
-int CIndirectObject::GetEnd() {
-    return LoadedValue() ? m_value->GetEnd() : 0;
-}
-std::string_view CIndirectObject::GetKey(int position) {
-    return LoadedValue() ? m_value->GetKey(position) : std::string_view();
-}
-CObjectPtr CIndirectObject::GetValue(int position) {
-    return LoadedValue() ? m_value->GetValue(position) : CObjectPtr();
-}
-void CIndirectObject::AddEntry(std::string_view key, const CObjectPtr& value) {
-    EditValue<CDictionaryObject>().AddEntry(key, value);
-}
-void CIndirectObject::DeleteEntry(std::string_view key) {
-    EditValue<CDictionaryObject>().DeleteEntry(key);
-}
-
-int CIndirectObject::GetSize() {
-    return LoadedValue() ? m_value->GetSize() : 0;
-}
-CObjectPtr CIndirectObject::operator[](int index) {
-    return LoadedValue() ? (*m_value)[index] : CObjectPtr();
-}
-void CIndirectObject::SetAt(int index, const CObjectPtr& value) {
-    EditValue<CArrayObject>().SetAt(index, value);
-}
-void CIndirectObject::Add(const CObjectPtr& value) {
-    EditValue<CArrayObject>().Add(value);
-}
-void CIndirectObject::SetSize(int count) {
-    EditValue<CArrayObject>().SetSize(count);
-}
-void CIndirectObject::Insert(int index) {
-    EditValue<CArrayObject>().Insert(index);
-}
-void CIndirectObject::Delete(int index) {
-    EditValue<CArrayObject>().Delete(index);
-}
-
-BSE::CByteStreamPtr CIndirectObject::GetStream() {
-    LoadedValue();
-    return m_stream ? m_stream->GetStream() : BSE::CByteStreamPtr();
-}
-BSE::CByteStreamPtr CIndirectObject::GetStoredStream() {
-    LoadedValue();
-    return m_stream ? m_stream->GetStoredStream() : BSE::CByteStreamPtr();
-}
-
-void CIndirectObject::Seek(std::int64_t position) {
-    m_position = position;
-    if (m_file) m_file->GetXRefTable().SetPosition(m_id.number, position);
+    if (isReference()) m_value.Reset();
 }
 
 CObjectPtr CIndirectObject::GetValueObject() {
-    LoadedValue();
-    return m_value;
+    GetLoadedValue();
+    return CObjectPtr(this).GetInside(m_value);
 }
 
-// Both load first: the other half of a stream object must survive.
-bool CIndirectObject::SetValueObject(const CObjectPtr& value) {
-    SetDirty(true);
-    m_value = value;
-    return true;
+// Dirty first: once it is, what is stored is no longer read.
+void CIndirectObject::SetValueObject(const CObjectPtr& value) {
+    SetDirty();
+    m_value = value.m_object;
 }
 
 CObjectPtr CIndirectObject::GetStreamObject() {
-    LoadedValue();
+    GetLoadedValue();
     return m_stream;
 }
 
-bool CIndirectObject::SetStreamObject(const CObjectPtr& stream) {
-    SetDirty(true);
-    m_stream = stream;
-    return true;
+void CIndirectObject::SetStreamObject(const CObjectPtr& stream) {
+    SetDirty();
+    m_stream = stream.m_object;
 }
 
-void CIndirectObject::SetDirty(bool dirty) {
-    if (dirty) {
-        LoadedValue(); // once dirty, the object no longer finds what is stored
-        m_position = kNoPosition;
-    } else if (IsDirty()) {
-        m_position = m_file && m_id.number > 0 ? m_file->GetXRefTable().GetPosition(m_id.number) : 0;
-    }
+void CIndirectObject::SetDirty() {
+    if (m_isDirty) return;
+    GetLoadedValue();
+    m_isDirty = true;
 }
 
 // The written value is dropped at once; who needs it again reads it back from the output.
-bool CIndirectObject::Store(bool referencedFirst) {
+bool CIndirectObject::Store() {
     if (!IsDirty()) return true;
-    if (IsLocked() || !m_file || !m_file->WriteObject(*this, referencedFirst)) return false;
+    if (IsLocked() || !m_file || !m_file->WriteObject(*this)) return false;
     Unload();
     return true;
 }
 
-bool CIndirectObject::Lock() {
-    LoadedValue();
+void CIndirectObject::Lock() {
+    GetLoadedValue();
     ++m_lockCount;
-    return true;
-}
-
-bool CIndirectObject::Unlock() {
-    --m_lockCount;
-    return true;
-}
-
-bool CIndirectObject::Load() {
-    return !IsDirty() && m_file && m_file->LoadObject(*this);
 }
 
 void CIndirectObject::Unload() {
-    if (IsDirty() || IsLocked()) return;
+    if (IsDirty() || IsLocked() || m_holdCount > 0) return;
     m_isLoaded = false;
     // Moved out first: what the value refers to may come back here while it goes.
-    const CObjectPtr value = std::move(m_value);
-    const CObjectPtr stream = std::move(m_stream);
+    const CObjectRef value = std::move(m_value);
+    const CObjectRef stream = std::move(m_stream);
 }
 
-void CIndirectObject::SetLoaded(CObjectPtr value, CObjectPtr stream) {
-    m_value = std::move(value);
-    m_stream = std::move(stream);
+void CIndirectObject::SetLoaded(const CObjectPtr& value, const CObjectPtr& stream) {
+    m_value = value.m_object;
+    m_stream = stream.m_object;
     m_isLoaded = true;
+}
+
+void CIndirectObject::SetMoved(bool isNew) {
+    m_isDirty = isNew;
+    Unload();
 }
 
 void CIndirectObject::Detach() {
     if (m_file) m_file->GetRecentValues().Remove(*this);
     m_file = nullptr;
-    const CObjectPtr value = std::move(m_value);
-    const CObjectPtr stream = std::move(m_stream);
-}
-
-bool CIndirectObject::IsSameObject(const CObjectPtr& other) {
-    return other && other->GetObjNumber() == m_id.number && other->GetFile() == m_file;
+    const CObjectRef value = std::move(m_value);
+    const CObjectRef stream = std::move(m_stream);
 }
 
 BSE::CErrorHandler* CIndirectObject::GetErrorHandler() {

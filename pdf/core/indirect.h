@@ -8,88 +8,42 @@ namespace PDF {
 
 class CRecentValues;
 
-// Reads its value when somebody asks for it, and lets go of it when only the table still holds the object. An
-// object is stored (has a place in its file), loaded (has its value too) or dirty (new or changed: the value
-// lives in memory alone until Store writes it).
-//
-// Edits through this object mark it dirty. Editing a dictionary nested in its value does not: call SetDirty.
+// Reads its value when somebody asks for it, and lets go of it when only the table still holds the object.
+// Any edit in its value makes it dirty, as a new object is: the value then lives in memory alone until Store
+// writes it.
 class CIndirectObject final : public CObject, public BSE::IErrorContext {
 public:
-    static constexpr std::int64_t kNoPosition = -1;
-
-    CIndirectObject(CObjectId id, CFile* file, std::int64_t position);
+    // `isNew`: it has no place in its file yet.
+    CIndirectObject(CObjectId id, CFile* file, bool isNew);
     ~CIndirectObject() override;
 
     std::int32_t Release() override;
 
-    [[nodiscard]] ObjectType GetType() const override { return ObjectType::Indirect; }
-    [[nodiscard]] BSE::IErrorContext* GetErrorContext() override { return this; }
-
-    [[nodiscard]] bool IsBoolean() override;
-    [[nodiscard]] bool IsInteger() override;
-    [[nodiscard]] bool IsReal() override;
-    [[nodiscard]] bool IsString() override;
-    [[nodiscard]] bool IsName() override;
-    [[nodiscard]] bool IsArray() override;
-    [[nodiscard]] bool IsDictionary() override;
-    [[nodiscard]] bool IsStream() override;
-    [[nodiscard]] bool IsIndirect() const override { return true; }
-
-    [[nodiscard]] bool GetBooleanValue() override;
-    [[nodiscard]] std::int32_t GetIntegerValue() override;
-    [[nodiscard]] double GetRealValue() override;
-    [[nodiscard]] const CString& GetStringValue() override;
-    [[nodiscard]] std::string_view GetName() override;
-
-    [[nodiscard]] CObjectPtr operator[](std::string_view key) override;
-    [[nodiscard]] int GetBegin() override;
-    [[nodiscard]] int GetNext(int position) override;
-    [[nodiscard]] int GetEnd() override;
-    [[nodiscard]] std::string_view GetKey(int position) override;
-    [[nodiscard]] CObjectPtr GetValue(int position) override;
-    void AddEntry(std::string_view key, const CObjectPtr& value) override;
-    void DeleteEntry(std::string_view key) override;
-
-    [[nodiscard]] int GetSize() override;
-    [[nodiscard]] CObjectPtr operator[](int index) override;
-    void SetAt(int index, const CObjectPtr& value) override;
-    void Add(const CObjectPtr& value) override;
-    void SetSize(int count) override;
-    void Insert(int index) override;
-    void Delete(int index) override;
-
-    [[nodiscard]] BSE::CByteStreamPtr GetStream() override;
-    [[nodiscard]] BSE::CByteStreamPtr GetStoredStream() override;
-
-    [[nodiscard]] std::uint32_t GetObjNumber() override { return m_id.number; }
-    [[nodiscard]] std::uint32_t GetGenNumber() override { return m_id.generation; }
     [[nodiscard]] CObjectId GetId() const { return m_id; }
-    [[nodiscard]] CFile* GetFile() override { return m_file; }
-    // The place in the file, counted from its header.
-    [[nodiscard]] std::int64_t Tell() override { return m_position; }
-    // Records the place here and in the file's table; the object is clean then.
-    void Seek(std::int64_t position);
+    // Null once the file has been closed.
+    [[nodiscard]] CFile* GetFile() const { return m_file; }
 
-    [[nodiscard]] CObjectPtr GetValueObject() override;
-    bool SetValueObject(const CObjectPtr& value) override;
-    [[nodiscard]] CObjectPtr GetStreamObject() override;
-    bool SetStreamObject(const CObjectPtr& stream) override;
-    [[nodiscard]] bool IsDirty() const override { return m_position < 0; }
-    void SetDirty(bool dirty) override;
-    bool Store(bool referencedFirst) override;
-    bool Lock() override;
-    bool Unlock() override;
-    [[nodiscard]] bool IsLocked() const override { return m_lockCount > 0; }
-    bool Load() override;
-    void Unload() override;
-    [[nodiscard]] BSE::CByteStreamPtr OnGetDecodedStream() override;
-    [[nodiscard]] BSE::CByteStreamPtr OnGetEncodeFilter(std::string_view filter,
-                                                        const CObjectPtr& parameters) override;
-    bool Encode(BSE::CByteStreamPtr data, std::string_view filter, const CObjectPtr& parameters) override;
+    // What the object is, or describes; and the data, if it is a stream.
+    [[nodiscard]] CObjectPtr GetValueObject();
+    void SetValueObject(const CObjectPtr& value);
+    [[nodiscard]] CObjectPtr GetStreamObject();
+    void SetStreamObject(const CObjectPtr& stream);
 
-    [[nodiscard]] ISemanticObject* GetSemanticObject() override { return m_semanticObject; }
-    void SetSemanticObject(ISemanticObject* object) override { m_semanticObject = object; }
-    [[nodiscard]] bool IsSameObject(const CObjectPtr& other) override;
+    [[nodiscard]] BSE::CByteStreamPtr GetDecodedStream();
+    [[nodiscard]] BSE::CByteStreamPtr GetEncodeFilter(std::string_view filter, const CObjectPtr& parameters);
+    // Replaces the data by those of a stream, encoded when the file is written.
+    void Encode(BSE::CByteStreamPtr data, std::string_view filter, const CObjectPtr& parameters);
+
+    // New or changed: the file doesn't have it as it is here.
+    [[nodiscard]] bool IsDirty() const { return m_isDirty; }
+    void SetDirty();
+    // Appends a dirty object to the file, behind the new ones that it refers to. A locked one stays in
+    // memory.
+    bool Store();
+    // See CObjectLock.
+    [[nodiscard]] bool IsLocked() const { return m_lockCount > 0; }
+    // Forgets a value that can be read again and that nobody is using.
+    void Unload();
 
     // The error context: to the file, with the object's number added.
     [[nodiscard]] BSE::CErrorHandler* GetErrorHandler() override;
@@ -97,34 +51,78 @@ public:
     void ReportMessage(std::uint32_t code, BSE::FormatArguments arguments) override;
     void AddContext(BSE::IError& error) override;
 
-    // For the file, which fills the object without making it dirty.
-    void SetLoaded(CObjectPtr value, CObjectPtr stream);
-    [[nodiscard]] bool IsLoaded() const { return m_isLoaded; }
-    // For the table, when the file closes: drops the value and forgets the file. Whoever still holds the
-    // object finds it empty.
+    // --- For the file ---
+    // Fills the object without making it dirty.
+    void SetLoaded(const CObjectPtr& value, const CObjectPtr& stream);
+    // The file has the object as it is here.
+    void SetStored() { m_isDirty = false; }
+    // The object was found to be elsewhere in the file, or nowhere yet: what was read doesn't hold.
+    void SetMoved(bool isNew);
+    // When the file closes: drops the value and forgets the file. Whoever still holds the object finds it
+    // empty.
     void Detach();
+    // The value, read if need be. For CObjectPtr.
+    [[nodiscard]] CObject* GetLoadedValue();
+
+    void Lock();
+    void Unlock() { --m_lockCount; }
 
 private:
+    friend CHolder;
     friend CRecentValues;
     static constexpr std::int32_t kNotRecent = -1;
     static constexpr std::int32_t kWaiting = -2;
 
-    CObject* LoadedValue();
+    void Hold() { ++m_holdCount; }
+    void LetGo() { --m_holdCount; }
     void Read();
     void TakeReferencedValue();
-    template <typename T>
-    CObject& EditValue();
+    [[nodiscard]] CObjectPtr DropStreamEntries();
 
-    std::int64_t m_position;
     CFile* m_file;
-    CObjectPtr m_value;
-    CObjectPtr m_stream;
-    ISemanticObject* m_semanticObject = nullptr;
+    CObjectRef m_value;
+    CObjectRef m_stream;
     CObjectId m_id;
     std::int32_t m_lockCount = 0;
+    std::int32_t m_holdCount = 0;           // see CHolder
     std::int32_t m_recentSlot = kNotRecent; // among the file's recent values
-    bool m_isLoaded = false;                // a null value has been read too
+    bool m_isDirty;
+    bool m_isLoaded = false; // a null value has been read too
     bool m_isLoading = false;
+};
+
+// Points at an indirect object or at nothing. Its value is asked and edited with a point, as through any
+// CObjectPtr; the arrow leads to what only indirect objects can do.
+class CIndirectPtr : public CObjectPtr {
+public:
+    CIndirectPtr() = default;
+    explicit CIndirectPtr(CIndirectObject* object) : CObjectPtr(object) {}
+    [[nodiscard]] CIndirectObject* Get() const { return static_cast<CIndirectObject*>(CObjectPtr::Get()); }
+    CIndirectObject* operator->() const { return Get(); }
+    CIndirectObject& operator*() const { return *Get(); }
+};
+
+// Keeps an object from being written before it is complete, for as long as this lives. References to it can
+// be written all the same.
+class CObjectLock {
+public:
+    CObjectLock() = default;
+    explicit CObjectLock(CIndirectPtr object) : m_object(std::move(object)) {
+        if (m_object) m_object->Lock();
+    }
+    CObjectLock(CObjectLock&& other) noexcept : m_object(std::exchange(other.m_object, {})) {}
+    CObjectLock& operator=(CObjectLock&& other) noexcept {
+        std::swap(m_object, other.m_object);
+        return *this;
+    }
+    ~CObjectLock() { Release(); }
+    void Release() {
+        if (m_object) std::exchange(m_object, {})->Unlock();
+    }
+    [[nodiscard]] const CIndirectPtr& GetObject() const { return m_object; }
+
+private:
+    CIndirectPtr m_object;
 };
 
 } // namespace PDF

@@ -3,164 +3,284 @@
 #include "base/trace.h"
 #include "base/unicode.h"
 #include "common/checked.h"
+#include "pdf/core/indirect.h"
+#include "pdf/core/streamobject.h"
 
 #include <limits>
 
 namespace PDF {
 namespace {
 
-// Asking an object for what it isn't is no error, but worth a look when something goes wrong.
-void TraceMismatch(const char* question, const char* kind) {
-    BSE::Trace(BSE::TraceSeverity::Detail, "PDF Object", "%s: object must be %s", question, kind);
-}
-
 // Dictionaries up to this size are searched in order.
 constexpr std::size_t kSmallDictionary = 24;
 
+std::int64_t ToInt64(double value) {
+    constexpr double limit = 9223372036854775808.0;
+    return value >= -limit && value < limit ? static_cast<std::int64_t>(value)
+                                            : std::numeric_limits<std::int64_t>::min();
+}
+
 } // namespace
 
-const CObjectPtr CObjectPtr::NullObject;
-
-bool CObject::GetBooleanValue() {
-    TraceMismatch("GetBooleanValue()", "boolean");
-    return false;
-}
-std::int32_t CObject::GetIntegerValue() {
-    TraceMismatch("GetIntegerValue()", "integer");
-    return 0;
-}
-double CObject::GetRealValue() {
-    TraceMismatch("GetRealValue()", "real");
-    return 0;
-}
-std::int64_t CObject::Tell() {
-    TraceMismatch("Tell()", "indirect");
-    return 0;
-}
-const CString& CObject::GetStringValue() {
-    TraceMismatch("GetStringValue()", "string");
-    return CString::EmptyString;
+void CHolder::Take() const {
+    m_object->AddRef();
+    m_object->Hold();
 }
 
-CObjectPtr CObject::operator[](std::string_view) {
-    TraceMismatch("operator[]", "dictionary");
-    return {};
-}
-int CObject::GetBegin() {
-    TraceMismatch("GetBegin()", "dictionary");
-    return 0;
-}
-int CObject::GetNext(int) {
-    TraceMismatch("GetNext()", "dictionary");
-    return 0;
-}
-int CObject::GetEnd() {
-    TraceMismatch("GetEnd()", "dictionary");
-    return 0;
-}
-std::string_view CObject::GetKey(int) {
-    TraceMismatch("GetKey()", "dictionary");
-    return {};
-}
-CObjectPtr CObject::GetValue(int) {
-    TraceMismatch("GetValue()", "dictionary");
-    return {};
-}
-void CObject::AddEntry(std::string_view, const CObjectPtr&) {
-    TraceMismatch("AddEntry()", "dictionary");
-}
-void CObject::DeleteEntry(std::string_view) {
-    TraceMismatch("DeleteEntry()", "dictionary");
+void CHolder::LetGo() const {
+    m_object->LetGo();
+    m_object->Release();
 }
 
-int CObject::GetSize() {
-    TraceMismatch("GetSize()", "array");
-    return 0;
-}
-CObjectPtr CObject::operator[](int) {
-    TraceMismatch("operator[]", "array");
-    return {};
-}
-void CObject::SetAt(int, const CObjectPtr&) {
-    TraceMismatch("SetAt()", "array");
-}
-void CObject::Add(const CObjectPtr&) {
-    TraceMismatch("Add()", "array");
-}
-void CObject::SetSize(int) {
-    TraceMismatch("SetSize()", "array");
-}
-void CObject::Insert(int) {
-    TraceMismatch("Insert()", "array");
-}
-void CObject::Delete(int) {
-    TraceMismatch("Delete()", "array");
+// The value that questions are about: that of an indirect object, or the object itself.
+CObject* CObjectPtr::GetValuePointer() const {
+    return IsIndirect() ? static_cast<CIndirectObject*>(Get())->GetLoadedValue() : Get();
 }
 
-BSE::CByteStreamPtr CObject::GetStream() {
-    TraceMismatch("GetStream()", "stream");
-    return {};
-}
-CObjectPtr CObject::GetValueObject() {
-    TraceMismatch("GetValueObject()", "indirect");
-    return {};
-}
-bool CObject::SetValueObject(const CObjectPtr&) {
-    TraceMismatch("SetValueObject()", "indirect");
-    return false;
-}
-CObjectPtr CObject::GetStreamObject() {
-    TraceMismatch("GetStreamObject()", "indirect");
-    return {};
-}
-bool CObject::SetStreamObject(const CObjectPtr&) {
-    TraceMismatch("SetStreamObject()", "indirect");
-    return false;
-}
-BSE::CByteStreamPtr CObject::OnGetDecodedStream() {
-    TraceMismatch("OnGetDecodedStream()", "indirect");
-    return {};
-}
-BSE::CByteStreamPtr CObject::OnGetEncodeFilter(std::string_view, const CObjectPtr&) {
-    TraceMismatch("OnGetEncodeFilter()", "indirect");
-    return {};
-}
-bool CObject::Encode(BSE::CByteStreamPtr, std::string_view, const CObjectPtr&) {
-    TraceMismatch("Encode()", "indirect");
-    return false;
+bool CObjectPtr::Is(ObjectType type) const {
+    const CObject* value = GetValuePointer();
+    return value && value->GetType() == type;
 }
 
-std::int32_t CRealObject::GetIntegerValue() {
-    return common::ToInt32(m_value);
+// Asking an object for what it isn't is no error, but worth a look when something goes wrong.
+template <typename T>
+T* CObjectPtr::GetAs(const char* question) const {
+    CObject* value = GetValuePointer();
+    if (value && value->GetType() == T::kType) return static_cast<T*>(value);
+    if (value)
+        BSE::Trace(BSE::TraceSeverity::Detail, "PDF Object", "%s: object must be %s", question,
+                   T::kType == ObjectType::Array ? "array" : "dictionary");
+    return nullptr;
 }
 
-std::int64_t CRealObject::Tell() {
-    constexpr double limit = 9223372036854775808.0;
-    return m_value >= -limit && m_value < limit ? static_cast<std::int64_t>(m_value)
-                                                : std::numeric_limits<std::int64_t>::min();
+// An indirect object without a value gets one of the kind that the edit needs.
+template <typename T>
+T* CObjectPtr::Edit(const char* question) const {
+    CIndirectObject* owner = IsIndirect() ? static_cast<CIndirectObject*>(Get()) : m_holder.Get();
+    if (IsIndirect() && !owner->GetLoadedValue()) owner->SetValueObject(Make<T>());
+    T* value = GetAs<T>(question);
+    if (value && owner) owner->SetDirty();
+    return value;
 }
 
-CNameObject::CNameObject(std::u16string_view name) : m_name(BSE::ToUtf8(name)) {}
-
-CObjectPtr CArrayObject::operator[](int index) {
-    return index >= 0 && index < GetSize() ? m_elements[index] : CObjectPtr();
+// Of what can be edited it remembers whose value it is.
+CObjectPtr CObjectPtr::GetInside(const CObjectRef& element) const {
+    CObjectPtr result(element);
+    if (result.GetType() == ObjectType::Dictionary || result.GetType() == ObjectType::Array)
+        result.m_holder = IsIndirect() ? CHolder(static_cast<CIndirectObject*>(Get())) : m_holder;
+    return result;
 }
 
-void CArrayObject::SetAt(int index, const CObjectPtr& value) {
-    if (index >= 0 && index < GetSize()) m_elements[index] = value;
+bool CObjectPtr::IsNumber() const {
+    const CObject* value = GetValuePointer();
+    return value && (value->GetType() == ObjectType::Integer || value->GetType() == ObjectType::Real);
 }
 
-void CArrayObject::SetSize(int count) {
-    if (count >= 0) m_elements.resize(count);
+bool CObjectPtr::IsStream() const {
+    return GetType() == ObjectType::Stream ||
+           (IsIndirect() && static_cast<CIndirectObject*>(Get())->GetStreamObject());
 }
 
-void CArrayObject::Insert(int index) {
-    if (index >= 0 && index <= GetSize()) m_elements.emplace(m_elements.begin() + index);
+bool CObjectPtr::GetBoolean(bool absent) const {
+    const CObject* value = GetValuePointer();
+    if (!value || value->GetType() != ObjectType::Boolean) return absent;
+    return static_cast<const CBooleanObject*>(value)->GetValue();
 }
 
-void CArrayObject::Delete(int index) {
-    if (index >= 0 && index < GetSize()) m_elements.erase(m_elements.begin() + index);
+std::int32_t CObjectPtr::GetInteger(std::int32_t absent) const {
+    const CObject* value = GetValuePointer();
+    if (value && value->GetType() == ObjectType::Real)
+        return common::ToInt32(static_cast<const CRealObject*>(value)->GetValue());
+    return static_cast<std::int32_t>(GetInteger64(absent));
 }
+
+std::int64_t CObjectPtr::GetInteger64(std::int64_t absent) const {
+    const CObject* value = GetValuePointer();
+    if (value && value->GetType() == ObjectType::Integer)
+        return static_cast<const CIntegerObject*>(value)->GetValue();
+    if (value && value->GetType() == ObjectType::Real)
+        return ToInt64(static_cast<const CRealObject*>(value)->GetValue());
+    return absent;
+}
+
+double CObjectPtr::GetReal(double absent) const {
+    const CObject* value = GetValuePointer();
+    if (value && value->GetType() == ObjectType::Integer)
+        return static_cast<double>(static_cast<const CIntegerObject*>(value)->GetValue());
+    if (value && value->GetType() == ObjectType::Real)
+        return static_cast<const CRealObject*>(value)->GetValue();
+    return absent;
+}
+
+const CString& CObjectPtr::GetString() const {
+    const CObject* value = GetValuePointer();
+    if (!value || value->GetType() != ObjectType::String) return CString::EmptyString;
+    return static_cast<const CStringObject*>(value)->GetValue();
+}
+
+std::string_view CObjectPtr::GetName() const {
+    const CObject* value = GetValuePointer();
+    if (!value || value->GetType() != ObjectType::Name) return {};
+    return static_cast<const CNameObject*>(value)->GetValue();
+}
+
+CObjectPtr CObjectPtr::operator[](std::string_view key) const {
+    const auto* dictionary = GetAs<CDictionaryObject>("operator[]");
+    return dictionary ? GetInside(dictionary->Get(key)) : CObjectPtr();
+}
+
+void CObjectPtr::AddEntry(std::string_view key, const CObjectPtr& value) const {
+    if (auto* dictionary = Edit<CDictionaryObject>("AddEntry()")) dictionary->AddEntry(key, value.m_object);
+}
+
+void CObjectPtr::DeleteEntry(std::string_view key) const {
+    if (auto* dictionary = Edit<CDictionaryObject>("DeleteEntry()")) dictionary->DeleteEntry(key);
+}
+
+int CObjectPtr::GetSize() const {
+    CObject* value = GetValuePointer();
+    if (value && value->GetType() == ObjectType::Dictionary)
+        return static_cast<CDictionaryObject*>(value)->GetCount();
+    auto* array = GetAs<CArrayObject>("GetSize()");
+    return array ? static_cast<int>(array->GetElements().size()) : 0;
+}
+
+CObjectPtr CObjectPtr::operator[](int index) const {
+    auto* array = GetAs<CArrayObject>("operator[]");
+    const bool isInside = array && index >= 0 && index < std::ssize(array->GetElements());
+    return isInside ? GetInside(array->GetElements()[index]) : CObjectPtr();
+}
+
+void CObjectPtr::SetAt(int index, const CObjectPtr& value) const {
+    auto* array = Edit<CArrayObject>("SetAt()");
+    if (array && index >= 0 && index < std::ssize(array->GetElements()))
+        array->GetElements()[index] = value.m_object;
+}
+
+void CObjectPtr::Add(const CObjectPtr& value) const {
+    if (auto* array = Edit<CArrayObject>("Add()")) array->GetElements().push_back(value.m_object);
+}
+
+void CObjectPtr::SetSize(int count) const {
+    if (auto* array = Edit<CArrayObject>("SetSize()"); array && count >= 0)
+        array->GetElements().resize(count);
+}
+
+void CObjectPtr::Insert(int index) const {
+    auto* array = Edit<CArrayObject>("Insert()");
+    if (array && index >= 0 && index <= std::ssize(array->GetElements()))
+        array->GetElements().emplace(array->GetElements().begin() + index);
+}
+
+void CObjectPtr::Delete(int index) const {
+    auto* array = Edit<CArrayObject>("Delete()");
+    if (array && index >= 0 && index < std::ssize(array->GetElements()))
+        array->GetElements().erase(array->GetElements().begin() + index);
+}
+
+BSE::CByteStreamPtr CObjectPtr::GetStream() const {
+    const CObjectPtr stream = IsIndirect() ? static_cast<CIndirectObject*>(Get())->GetStreamObject() : *this;
+    if (stream.GetType() != ObjectType::Stream) return {};
+    return static_cast<CStreamDataObject*>(stream.Get())->GetStream();
+}
+
+BSE::CByteStreamPtr CObjectPtr::GetDecodedStream() const {
+    return IsIndirect() ? static_cast<CIndirectObject*>(Get())->GetDecodedStream() : BSE::CByteStreamPtr();
+}
+
+BSE::CByteStreamPtr CObjectPtr::GetEncodeFilter(std::string_view filter, const CObjectPtr& parameters) const {
+    if (!IsIndirect()) return {};
+    return static_cast<CIndirectObject*>(Get())->GetEncodeFilter(filter, parameters);
+}
+
+std::uint32_t CObjectPtr::GetObjNumber() const {
+    return IsIndirect() ? static_cast<CIndirectObject*>(Get())->GetId().number : 0;
+}
+
+CFile* CObjectPtr::GetFile() const {
+    return IsIndirect() ? static_cast<CIndirectObject*>(Get())->GetFile() : nullptr;
+}
+
+BSE::IErrorContext* CObjectPtr::GetErrorContext() const {
+    return IsIndirect() ? static_cast<CIndirectObject*>(Get()) : nullptr;
+}
+
+CObjectPtr CObjectPtr::GetDirect() const {
+    return IsIndirect() ? static_cast<CIndirectObject*>(Get())->GetValueObject() : *this;
+}
+
+CIndirectPtr CObjectPtr::GetIndirect() const {
+    return IsIndirect() ? CIndirectPtr(static_cast<CIndirectObject*>(Get())) : CIndirectPtr();
+}
+
+int CObjectPtr::GetNext(int position) const {
+    const auto* dictionary = GetAs<CDictionaryObject>("GetNext()");
+    if (!dictionary) return 0;
+    do ++position;
+    while (position < GetEnd() && !dictionary->GetEntries()[position].value);
+    return position;
+}
+int CObjectPtr::GetEnd() const {
+    const auto* dictionary = GetAs<CDictionaryObject>("GetEnd()");
+    return dictionary ? static_cast<int>(dictionary->GetEntries().size()) : 0;
+}
+std::string_view CObjectPtr::GetKey(int position) const {
+    const auto* dictionary = GetAs<CDictionaryObject>("GetKey()");
+    return dictionary && position >= 0 && position < GetEnd()
+               ? std::string_view(dictionary->GetEntries()[position].key)
+               : std::string_view();
+}
+CObjectPtr CObjectPtr::GetValue(int position) const {
+    const auto* dictionary = GetAs<CDictionaryObject>("GetValue()");
+    return dictionary && position >= 0 && position < GetEnd()
+               ? GetInside(dictionary->GetEntries()[position].value)
+               : CObjectPtr();
+}
+std::uint32_t CObjectPtr::GetGenNumber() const {
+    return GetIndirect() ? GetIndirect()->GetId().generation : 0;
+}
+CObjectPtr CObjectPtr::GetValueObject() const {
+    return IsIndirect() ? GetDirect() : CObjectPtr();
+}
+bool CObjectPtr::SetValueObject(const CObjectPtr& value) const {
+    if (IsIndirect()) GetIndirect()->SetValueObject(value);
+    return IsIndirect();
+}
+CObjectPtr CObjectPtr::GetStreamObject() const {
+    return IsIndirect() ? GetIndirect()->GetStreamObject() : CObjectPtr();
+}
+bool CObjectPtr::SetStreamObject(const CObjectPtr& stream) const {
+    if (IsIndirect()) GetIndirect()->SetStreamObject(stream);
+    return IsIndirect();
+}
+bool CObjectPtr::IsDirty() const {
+    return IsIndirect() && GetIndirect()->IsDirty();
+}
+void CObjectPtr::SetDirty(bool) const {
+    if (IsIndirect()) GetIndirect()->SetDirty();
+}
+bool CObjectPtr::Store(bool) const {
+    return IsIndirect() && GetIndirect()->Store();
+}
+void CObjectPtr::Lock() const {
+    if (IsIndirect()) GetIndirect()->Lock();
+}
+void CObjectPtr::Unlock() const {
+    if (IsIndirect()) GetIndirect()->Unlock();
+}
+bool CObjectPtr::IsLocked() const {
+    return IsIndirect() && GetIndirect()->IsLocked();
+}
+void CObjectPtr::Unload() const {
+    if (IsIndirect()) static_cast<CIndirectObject*>(Get())->Unload();
+}
+bool CObjectPtr::Encode(BSE::CByteStreamPtr data, std::string_view filter,
+                        const CObjectPtr& parameters) const {
+    if (IsIndirect()) GetIndirect()->Encode(std::move(data), filter, parameters);
+    return IsIndirect();
+}
+
+CNameObject::CNameObject(std::u16string_view name) : CNameObject(std::string_view(BSE::ToUtf8(name))) {}
 
 int CDictionaryObject::Find(std::string_view key) const {
     if (m_index) {
@@ -172,35 +292,20 @@ int CDictionaryObject::Find(std::string_view key) const {
     return -1;
 }
 
-CObjectPtr CDictionaryObject::operator[](std::string_view key) {
+CObjectRef CDictionaryObject::Get(std::string_view key) const {
     const int position = Find(key);
-    return position < 0 ? CObjectPtr() : m_entries[position].value;
+    return position < 0 ? CObjectRef() : m_entries[position].value;
 }
 
-int CDictionaryObject::GetNext(int position) {
-    do ++position;
-    while (position < GetEnd() && !m_entries[position].value);
-    return position;
-}
-
-std::string_view CDictionaryObject::GetKey(int position) {
-    return position >= 0 && position < GetEnd() ? std::string_view(m_entries[position].key)
-                                                : std::string_view();
-}
-
-CObjectPtr CDictionaryObject::GetValue(int position) {
-    return position >= 0 && position < GetEnd() ? m_entries[position].value : CObjectPtr();
-}
-
-void CDictionaryObject::AddEntry(std::string_view key, const CObjectPtr& value) {
+void CDictionaryObject::AddEntry(std::string_view key, CObjectRef value) {
     if (const int position = Find(key); position >= 0) {
-        m_entries[position].value = value;
+        m_entries[position].value = std::move(value);
         return;
     }
-    m_entries.push_back({std::string(key), value});
+    m_entries.push_back({std::string(key), std::move(value)});
     ++m_count;
     if (m_index)
-        m_index->emplace(key, GetEnd() - 1);
+        m_index->emplace(key, static_cast<int>(m_entries.size()) - 1);
     else if (m_entries.size() > kSmallDictionary)
         BuildIndex();
 }
@@ -221,10 +326,24 @@ void CDictionaryObject::DeleteEntry(std::string_view key) {
     --m_count;
 }
 
-void CDictionaryObject::Clear() {
-    m_entries.clear();
-    m_index.reset();
-    m_count = 0;
+CEntryRange::CEntryRange(const CObjectPtr& dictionary) {
+    if (!dictionary.IsDictionary()) return;
+    m_dictionary = dictionary.GetDirect();
+    m_end = static_cast<const CDictionaryObject*>(m_dictionary.Get())->GetEntries().size();
+}
+
+void CEntryRange::Iterator::Find() {
+    const CObjectPtr& dictionary = m_range.m_dictionary;
+    while (m_position < m_range.m_end) {
+        const auto& entry = static_cast<const CDictionaryObject*>(dictionary.Get())->GetEntries()[m_position];
+        if (entry.value) {
+            m_entry.key = entry.key;
+            m_entry.value = dictionary.GetInside(entry.value);
+            return;
+        }
+        ++m_position;
+    }
+    m_position = kEnd;
 }
 
 } // namespace PDF

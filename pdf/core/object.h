@@ -1,8 +1,16 @@
-// The PDF object model (ISO 32000-1, 7.3). Every class answers every question: callers ask a dictionary's
-// question of whatever they hold and get an empty answer when it is none. A reference and the object it
-// stands for are handled alike.
+// The PDF object model (ISO 32000-1, 7.3).
 //
-// There is no null object: null is an empty pointer. Iteration skips dictionary entries with an empty value.
+// Objects are held and used through CObjectPtr. It answers every question: callers ask a dictionary's
+// question of whatever they hold and get an empty answer when it is none. A reference and the object it
+// stands for are handled alike; only what the indirect object itself can do (be stored, locked, replaced)
+// stands in CIndirectObject.
+//
+//     page.AddEntry("Rotate", Make<CIntegerObject>(90));
+//     for (const auto& [key, value] : Entries(page["Resources"]["Font"])) ...
+//     for (const CObjectPtr& kid : Elements(node["Kids"])) ...
+//
+// There is no null object: null is an empty pointer. Dictionary entries with an empty value don't exist for
+// readers.
 #pragma once
 
 #include "base/errorcontext.h"
@@ -12,6 +20,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <iterator>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -21,7 +30,8 @@
 namespace PDF {
 
 class CFile;
-class CObject;
+class CIndirectObject;
+class CIndirectPtr;
 class CObjectPtr;
 
 // Number and generation, as a reference names an object. Strings and streams are encrypted under them.
@@ -31,144 +41,181 @@ struct CObjectId {
     friend bool operator==(const CObjectId&, const CObjectId&) = default;
 };
 
-// The document-level object (a page, a font, a colour space) that wraps a PDF object at the moment. It
-// registers itself and takes itself off when it dies; PDF objects neither own nor call it.
-class ISemanticObject {
-public:
-    virtual ~ISemanticObject() = default;
+enum class ObjectType : std::uint8_t {
+    None,
+    Boolean,
+    Integer,
+    Real,
+    String,
+    Name,
+    Array,
+    Dictionary,
+    Stream,
+    Indirect
 };
 
-enum class ObjectType { None, Boolean, Integer, Real, String, Name, Array, Dictionary, Stream, Indirect };
-
-// Points at an object or at nothing; asks nothing the same questions and gets empty answers.
-class CObjectPtr : public BSE::CObjectPtr<CObject> {
-public:
-    using BSE::CObjectPtr<CObject>::CObjectPtr;
-    CObjectPtr(BSE::CObjectPtr<CObject> other) : BSE::CObjectPtr<CObject>(std::move(other)) {}
-
-    [[nodiscard]] inline ObjectType GetType() const;
-    [[nodiscard]] inline bool IsDictionary() const;
-    [[nodiscard]] inline bool IsArray() const;
-    [[nodiscard]] inline bool IsStream() const;
-    [[nodiscard]] inline bool IsIndirect() const;
-    [[nodiscard]] inline bool IsString() const;
-    [[nodiscard]] inline bool IsNumber() const;
-    [[nodiscard]] inline bool IsName() const;
-    [[nodiscard]] inline bool IsName(std::string_view name) const;
-
-    [[nodiscard]] inline CObjectPtr operator[](std::string_view key) const;
-    [[nodiscard]] inline CObjectPtr operator[](int index) const;
-    [[nodiscard]] inline int GetSize() const;
-    [[nodiscard]] inline std::string_view GetName() const;
-    [[nodiscard]] inline bool GetBoolean(bool absent = false) const;
-    [[nodiscard]] inline std::int32_t GetInteger(std::int32_t absent = 0) const;
-    [[nodiscard]] inline std::int64_t GetInteger64(std::int64_t absent = 0) const;
-    [[nodiscard]] inline double GetReal(double absent = 0) const;
-    [[nodiscard]] inline const CString& GetString() const;
-    [[nodiscard]] inline std::uint32_t GetObjNumber() const;
-    [[nodiscard]] inline CObjectPtr GetValueObject() const;
-    [[nodiscard]] inline CObjectPtr GetStreamObject() const;
-    // The value behind a reference; anything else is its own value.
-    [[nodiscard]] inline CObjectPtr GetDirect() const;
-    [[nodiscard]] inline BSE::CByteStreamPtr GetDecodedStream() const;
-    [[nodiscard]] inline BSE::CByteStreamPtr GetEncodeFilter(std::string_view filter,
-                                                             const CObjectPtr& parameters = {}) const;
-
-    static const CObjectPtr NullObject;
-};
-
+// What CObjectPtr points at. The classes below only keep their values; use them through the pointer.
 class CObject : public BSE::CObject {
 public:
     [[nodiscard]] bool IsValid() const final { return true; }
-    [[nodiscard]] virtual ObjectType GetType() const = 0;
-    // Where errors about this object go; only an indirect object has a place, all others answer null.
-    [[nodiscard]] virtual BSE::IErrorContext* GetErrorContext() { return nullptr; }
+    [[nodiscard]] ObjectType GetType() const { return m_type; }
 
-    [[nodiscard]] virtual bool IsBoolean() { return false; }
-    [[nodiscard]] virtual bool IsInteger() { return false; }
-    [[nodiscard]] virtual bool IsReal() { return false; }
-    [[nodiscard]] virtual bool IsString() { return false; }
-    [[nodiscard]] virtual bool IsName() { return false; }
-    [[nodiscard]] virtual bool IsArray() { return false; }
-    [[nodiscard]] virtual bool IsDictionary() { return false; }
-    [[nodiscard]] virtual bool IsStream() { return false; }
-    [[nodiscard]] virtual bool IsIndirect() const { return false; }
+protected:
+    explicit CObject(ObjectType type) : m_type(type) {}
 
-    // Values. Numbers convert into each other; GetIntegerValue is the low 32 bits, Tell the whole number.
-    [[nodiscard]] virtual bool GetBooleanValue();
-    [[nodiscard]] virtual std::int32_t GetIntegerValue();
-    [[nodiscard]] virtual double GetRealValue();
-    [[nodiscard]] virtual std::int64_t Tell();
-    [[nodiscard]] virtual const CString& GetStringValue();
-    [[nodiscard]] virtual std::string_view GetName() { return {}; }
+private:
+    const ObjectType m_type;
+};
 
-    // Dictionaries. Positions are those of the entries in the order in which keys were first added:
-    //     for (int p = d->GetBegin(); p != d->GetEnd(); p = d->GetNext(p)) Use(d->GetKey(p), d->GetValue(p));
-    [[nodiscard]] virtual CObjectPtr operator[](std::string_view key);
-    [[nodiscard]] virtual int GetBegin();
-    [[nodiscard]] virtual int GetNext(int position);
-    [[nodiscard]] virtual int GetEnd();
-    [[nodiscard]] virtual std::string_view GetKey(int position);
-    [[nodiscard]] virtual CObjectPtr GetValue(int position);
-    virtual void AddEntry(std::string_view key, const CObjectPtr& value);
-    virtual void DeleteEntry(std::string_view key);
+using CObjectRef = BSE::CObjectPtr<CObject>;
 
-    // Arrays; GetSize also counts a dictionary's keys.
-    [[nodiscard]] virtual int GetSize();
-    [[nodiscard]] virtual CObjectPtr operator[](int index);
-    virtual void SetAt(int index, const CObjectPtr& value);
-    virtual void Add(const CObjectPtr& value);
-    virtual void SetSize(int count);
-    virtual void Insert(int index);
-    virtual void Delete(int index);
-
-    // Stream objects: the stored bytes (decrypted, still encoded), and what is to be written for them.
-    [[nodiscard]] virtual BSE::CByteStreamPtr GetStream();
-    [[nodiscard]] virtual BSE::CByteStreamPtr GetStoredStream() { return GetStream(); }
-    // What the stored bytes must go through on their way to the output; empty for bytes that are written as
-    // they are. `holder` is the indirect object whose dictionary names the filter.
-    [[nodiscard]] virtual BSE::CByteStreamPtr CreateEncodeFilter(BSE::CByteStreamPtr /*output*/,
-                                                                 const CObjectPtr& /*holder*/) {
-        return nullptr;
+// The indirect object in whose value something stands. As long as one of these lives, that value stays in
+// memory.
+class CHolder {
+public:
+    CHolder() = default;
+    explicit CHolder(CIndirectObject* object) : m_object(object) {
+        if (m_object) Take();
     }
+    CHolder(const CHolder& other) : CHolder(other.m_object) {}
+    CHolder(CHolder&& other) noexcept : m_object(std::exchange(other.m_object, nullptr)) {}
+    CHolder& operator=(CHolder other) noexcept {
+        std::swap(m_object, other.m_object);
+        return *this;
+    }
+    ~CHolder() {
+        if (m_object) LetGo();
+    }
+    [[nodiscard]] CIndirectObject* Get() const { return m_object; }
 
-    // Indirect objects.
-    [[nodiscard]] virtual std::uint32_t GetObjNumber() { return 0; }
-    [[nodiscard]] virtual std::uint32_t GetGenNumber() { return 0; }
-    [[nodiscard]] virtual CFile* GetFile() { return nullptr; }
-    [[nodiscard]] virtual CObjectPtr GetValueObject();
-    virtual bool SetValueObject(const CObjectPtr& value);
-    [[nodiscard]] virtual CObjectPtr GetStreamObject();
-    virtual bool SetStreamObject(const CObjectPtr& stream);
-    [[nodiscard]] virtual bool IsDirty() const { return false; }
-    virtual void SetDirty(bool) {}
-    virtual bool Store(bool /*referencedFirst*/) { return false; }
-    virtual bool Lock() { return false; }
-    virtual bool Unlock() { return false; }
-    [[nodiscard]] virtual bool IsLocked() const { return false; }
-    virtual bool Load() { return true; }
-    virtual void Unload() {}
-    // The data through all decode filters; empty when one of them is unknown.
-    [[nodiscard]] virtual BSE::CByteStreamPtr OnGetDecodedStream();
+private:
+    void Take() const;
+    void LetGo() const;
+
+    CIndirectObject* m_object = nullptr;
+};
+
+// Points at an object or at nothing. An array or dictionary that was reached through an indirect object
+// remembers it: an edit anywhere in its value marks the indirect object as changed, and its value isn't
+// unloaded while somebody points into it.
+class CObjectPtr {
+public:
+    CObjectPtr() = default;
+    CObjectPtr(std::nullptr_t) {}
+    CObjectPtr(CObject* object) : m_object(object) {}
+    template <typename T>
+    requires std::convertible_to<T*, CObject*> CObjectPtr(const BSE::CObjectPtr<T>& object)
+        : m_object(object) {}
+
+    // The same object, not an equal one. All references to a number of a file point at one object.
+    friend bool operator==(const CObjectPtr& a, const CObjectPtr& b) { return a.m_object == b.m_object; }
+    friend bool operator==(const CObjectPtr& a, std::nullptr_t) { return !a.m_object; }
+    explicit operator bool() const { return static_cast<bool>(m_object); }
+    void Reset() { *this = CObjectPtr(); }
+    // Tells objects apart. Edits made through it go unnoticed.
+    [[nodiscard]] CObject* Get() const { return m_object.Get(); }
+
+    [[nodiscard]] ObjectType GetType() const { return m_object ? m_object->GetType() : ObjectType::None; }
+    [[nodiscard]] bool IsBoolean() const { return Is(ObjectType::Boolean); }
+    [[nodiscard]] bool IsInteger() const { return Is(ObjectType::Integer); }
+    [[nodiscard]] bool IsReal() const { return Is(ObjectType::Real); }
+    [[nodiscard]] bool IsNumber() const;
+    [[nodiscard]] bool IsString() const { return Is(ObjectType::String); }
+    [[nodiscard]] bool IsName() const { return Is(ObjectType::Name); }
+    [[nodiscard]] bool IsName(std::string_view name) const { return !name.empty() && GetName() == name; }
+    [[nodiscard]] bool IsArray() const { return Is(ObjectType::Array); }
+    [[nodiscard]] bool IsDictionary() const { return Is(ObjectType::Dictionary); }
+    [[nodiscard]] bool IsStream() const;
+    [[nodiscard]] bool IsIndirect() const { return GetType() == ObjectType::Indirect; }
+
+    // Values; numbers convert into each other. GetInteger gives the low 32 bits.
+    [[nodiscard]] bool GetBoolean(bool absent = false) const;
+    [[nodiscard]] std::int32_t GetInteger(std::int32_t absent = 0) const;
+    [[nodiscard]] std::int64_t GetInteger64(std::int64_t absent = 0) const;
+    [[nodiscard]] double GetReal(double absent = 0) const;
+    [[nodiscard]] const CString& GetString() const;
+    [[nodiscard]] std::string_view GetName() const;
+
+    // Dictionaries keep their keys in the order in which they were first added. Replacing a value keeps the
+    // place; a deleted key that comes back goes last.
+    [[nodiscard]] CObjectPtr operator[](std::string_view key) const;
+    void AddEntry(std::string_view key, const CObjectPtr& value) const;
+    void DeleteEntry(std::string_view key) const;
+
+    // Arrays. GetSize also counts a dictionary's keys.
+    [[nodiscard]] int GetSize() const;
+    [[nodiscard]] CObjectPtr operator[](int index) const;
+    void SetAt(int index, const CObjectPtr& value) const;
+    void Add(const CObjectPtr& value) const;
+    void SetSize(int count) const;
+    void Insert(int index) const; // an empty element
+    void Delete(int index) const;
+
+    // Streams: the stored bytes (decrypted, still encoded), and the data through all decode filters; empty
+    // when one of them is unknown.
+    [[nodiscard]] BSE::CByteStreamPtr GetStream() const;
+    [[nodiscard]] BSE::CByteStreamPtr GetDecodedStream() const;
     // Replaces the data: write the plain bytes into the result, then finish it.
-    [[nodiscard]] virtual BSE::CByteStreamPtr OnGetEncodeFilter(std::string_view filter,
-                                                                const CObjectPtr& parameters);
-    // Replaces the data by those of a stream, encoded when the file is written.
-    virtual bool Encode(BSE::CByteStreamPtr data, std::string_view filter, const CObjectPtr& parameters);
+    [[nodiscard]] BSE::CByteStreamPtr GetEncodeFilter(std::string_view filter,
+                                                      const CObjectPtr& parameters = {}) const;
 
-    [[nodiscard]] virtual ISemanticObject* GetSemanticObject() { return nullptr; }
-    virtual void SetSemanticObject(ISemanticObject*) {}
+    // References. A direct object has number 0 and no file.
+    [[nodiscard]] std::uint32_t GetObjNumber() const;
+    [[nodiscard]] CFile* GetFile() const;
+    // Where errors about this object go; null for direct ones.
+    [[nodiscard]] BSE::IErrorContext* GetErrorContext() const;
+    // The value behind a reference; anything else is its own value.
+    [[nodiscard]] CObjectPtr GetDirect() const;
+    // Empty for a direct object.
+    [[nodiscard]] CIndirectPtr GetIndirect() const;
 
-    // The same object of the same file. Direct objects are never equal in this sense.
-    [[nodiscard]] virtual bool IsSameObject(const CObjectPtr&) { return false; }
+    // --- Old names, until all callers use the new ones ---
+    const CObjectPtr* operator->() const { return this; }
+    const CObjectPtr& operator*() const { return *this; }
+    [[nodiscard]] bool GetBooleanValue() const { return GetBoolean(); }
+    [[nodiscard]] std::int32_t GetIntegerValue() const { return GetInteger(); }
+    [[nodiscard]] double GetRealValue() const { return GetReal(); }
+    [[nodiscard]] const CString& GetStringValue() const { return GetString(); }
+    [[nodiscard]] int GetBegin() const { return GetNext(-1); }
+    [[nodiscard]] int GetNext(int position) const;
+    [[nodiscard]] int GetEnd() const;
+    [[nodiscard]] std::string_view GetKey(int position) const;
+    [[nodiscard]] CObjectPtr GetValue(int position) const;
+    [[nodiscard]] std::uint32_t GetGenNumber() const;
+    [[nodiscard]] CObjectPtr GetValueObject() const;
+    bool SetValueObject(const CObjectPtr& value) const;
+    [[nodiscard]] CObjectPtr GetStreamObject() const;
+    bool SetStreamObject(const CObjectPtr& stream) const;
+    [[nodiscard]] bool IsDirty() const;
+    void SetDirty(bool dirty) const;
+    bool Store(bool referencedFirst) const;
+    void Lock() const;
+    void Unlock() const;
+    [[nodiscard]] bool IsLocked() const;
+    void Unload() const;
+    bool Encode(BSE::CByteStreamPtr data, std::string_view filter, const CObjectPtr& parameters) const;
+    [[nodiscard]] bool IsSameObject(const CObjectPtr& other) const { return *this == other; }
+
+private:
+    friend CIndirectObject;
+    friend class CEntryRange;
+
+    [[nodiscard]] CObject* GetValuePointer() const;
+    [[nodiscard]] bool Is(ObjectType type) const;
+    template <typename T>
+    [[nodiscard]] T* GetAs(const char* question) const;
+    template <typename T>
+    [[nodiscard]] T* Edit(const char* question) const;
+    [[nodiscard]] CObjectPtr GetInside(const CObjectRef& element) const;
+
+    CObjectRef m_object;
+    CHolder m_holder;
 };
 
 class CBooleanObject final : public CObject {
 public:
-    explicit CBooleanObject(bool value) : m_value(value) {}
-    [[nodiscard]] ObjectType GetType() const override { return ObjectType::Boolean; }
-    [[nodiscard]] bool IsBoolean() override { return true; }
-    [[nodiscard]] bool GetBooleanValue() override { return m_value; }
+    explicit CBooleanObject(bool value) : CObject(ObjectType::Boolean), m_value(value) {}
+    [[nodiscard]] bool GetValue() const { return m_value; }
 
 private:
     bool m_value;
@@ -176,12 +223,8 @@ private:
 
 class CIntegerObject final : public CObject {
 public:
-    explicit CIntegerObject(std::int64_t value) : m_value(value) {}
-    [[nodiscard]] ObjectType GetType() const override { return ObjectType::Integer; }
-    [[nodiscard]] bool IsInteger() override { return true; }
-    [[nodiscard]] std::int32_t GetIntegerValue() override { return static_cast<std::int32_t>(m_value); }
-    [[nodiscard]] double GetRealValue() override { return static_cast<double>(m_value); }
-    [[nodiscard]] std::int64_t Tell() override { return m_value; }
+    explicit CIntegerObject(std::int64_t value) : CObject(ObjectType::Integer), m_value(value) {}
+    [[nodiscard]] std::int64_t GetValue() const { return m_value; }
 
 private:
     std::int64_t m_value;
@@ -189,12 +232,8 @@ private:
 
 class CRealObject final : public CObject {
 public:
-    explicit CRealObject(double value) : m_value(value) {}
-    [[nodiscard]] ObjectType GetType() const override { return ObjectType::Real; }
-    [[nodiscard]] bool IsReal() override { return true; }
-    [[nodiscard]] std::int32_t GetIntegerValue() override;
-    [[nodiscard]] double GetRealValue() override { return m_value; }
-    [[nodiscard]] std::int64_t Tell() override;
+    explicit CRealObject(double value) : CObject(ObjectType::Real), m_value(value) {}
+    [[nodiscard]] double GetValue() const { return m_value; }
 
 private:
     double m_value;
@@ -202,11 +241,9 @@ private:
 
 class CStringObject final : public CObject {
 public:
-    explicit CStringObject(CString value) : m_value(std::move(value)) {}
-    explicit CStringObject(std::string_view bytes) : m_value(bytes) {}
-    [[nodiscard]] ObjectType GetType() const override { return ObjectType::String; }
-    [[nodiscard]] bool IsString() override { return true; }
-    [[nodiscard]] const CString& GetStringValue() override { return m_value; }
+    explicit CStringObject(CString value) : CObject(ObjectType::String), m_value(std::move(value)) {}
+    explicit CStringObject(std::string_view bytes) : CStringObject(CString(bytes)) {}
+    [[nodiscard]] const CString& GetValue() const { return m_value; }
 
 private:
     CString m_value;
@@ -214,11 +251,9 @@ private:
 
 class CNameObject final : public CObject {
 public:
-    explicit CNameObject(std::string_view name) : m_name(name) {}
+    explicit CNameObject(std::string_view name) : CObject(ObjectType::Name), m_name(name) {}
     explicit CNameObject(std::u16string_view name); // as UTF-8
-    [[nodiscard]] ObjectType GetType() const override { return ObjectType::Name; }
-    [[nodiscard]] bool IsName() override { return true; }
-    [[nodiscard]] std::string_view GetName() override { return m_name; }
+    [[nodiscard]] std::string_view GetValue() const { return m_name; }
 
 private:
     std::string m_name;
@@ -226,50 +261,32 @@ private:
 
 class CArrayObject final : public CObject {
 public:
-    [[nodiscard]] ObjectType GetType() const override { return ObjectType::Array; }
-    [[nodiscard]] bool IsArray() override { return true; }
-    [[nodiscard]] int GetSize() override { return static_cast<int>(m_elements.size()); }
-    [[nodiscard]] CObjectPtr operator[](int index) override;
-    using CObject::operator[];
-    void SetAt(int index, const CObjectPtr& value) override;
-    void Add(const CObjectPtr& value) override { m_elements.push_back(value); }
-    void SetSize(int count) override;
-    void Insert(int index) override;
-    void Delete(int index) override;
-
-    [[nodiscard]] const std::vector<CObjectPtr>& GetElements() const { return m_elements; }
+    static constexpr ObjectType kType = ObjectType::Array;
+    CArrayObject() : CObject(kType) {}
+    [[nodiscard]] std::vector<CObjectRef>& GetElements() { return m_elements; }
 
 private:
-    std::vector<CObjectPtr> m_elements;
+    std::vector<CObjectRef> m_elements;
 };
 
-// Keeps its keys in the order in which they were first added; replacing a value keeps the place, a deleted
-// key that comes back goes last.
 class CDictionaryObject final : public CObject {
 public:
-    [[nodiscard]] ObjectType GetType() const override { return ObjectType::Dictionary; }
-    [[nodiscard]] bool IsDictionary() override { return true; }
-    [[nodiscard]] CObjectPtr operator[](std::string_view key) override;
-    using CObject::operator[];
-    [[nodiscard]] int GetBegin() override { return GetNext(-1); }
-    [[nodiscard]] int GetNext(int position) override;
-    [[nodiscard]] int GetEnd() override { return static_cast<int>(m_entries.size()); }
-    [[nodiscard]] std::string_view GetKey(int position) override;
-    [[nodiscard]] CObjectPtr GetValue(int position) override;
-    void AddEntry(std::string_view key, const CObjectPtr& value) override;
-    void DeleteEntry(std::string_view key) override;
-    [[nodiscard]] int GetSize() override { return m_count; } // keys with an empty value included
-    void Clear();
+    static constexpr ObjectType kType = ObjectType::Dictionary;
+    CDictionaryObject() : CObject(kType) {}
 
-    [[nodiscard]] ISemanticObject* GetSemanticObject() override { return m_semanticObject; }
-    void SetSemanticObject(ISemanticObject* object) override { m_semanticObject = object; }
-
-private:
+    // Places of entries don't change; those of deleted ones stay empty.
     struct Entry {
         std::string key;
-        CObjectPtr value;
+        CObjectRef value;
         bool isHole = false;
     };
+    [[nodiscard]] const std::vector<Entry>& GetEntries() const { return m_entries; }
+    [[nodiscard]] CObjectRef Get(std::string_view key) const;
+    void AddEntry(std::string_view key, CObjectRef value);
+    void DeleteEntry(std::string_view key);
+    [[nodiscard]] int GetCount() const { return m_count; } // keys with an empty value included
+
+private:
     struct KeyHash : std::hash<std::string_view> {
         using is_transparent = void;
     };
@@ -282,88 +299,87 @@ private:
     // Most dictionaries are small and searched in order; a large one (a list of resources) gets an index.
     std::unique_ptr<Index> m_index;
     int m_count = 0;
-    ISemanticObject* m_semanticObject = nullptr;
 };
+
+// Walks a dictionary's entries in their order; see Entries. The range holds the dictionary and each step its
+// key and value: the walker may change the dictionary, or unload the object that it belongs to. Entries that
+// are added on the way aren't visited.
+class CEntryRange {
+public:
+    struct Entry {
+        std::string key;
+        CObjectPtr value;
+    };
+    class Iterator {
+    public:
+        explicit Iterator(const CEntryRange& range) : m_range(range) { Find(); }
+        [[nodiscard]] const Entry& operator*() const { return m_entry; }
+        Iterator& operator++() {
+            ++m_position;
+            Find();
+            return *this;
+        }
+        friend bool operator==(const Iterator& a, std::default_sentinel_t) { return a.m_position == kEnd; }
+
+    private:
+        static constexpr std::size_t kEnd = static_cast<std::size_t>(-1);
+        void Find();
+
+        const CEntryRange& m_range;
+        std::size_t m_position = 0;
+        Entry m_entry;
+    };
+
+    explicit CEntryRange(const CObjectPtr& dictionary);
+    [[nodiscard]] Iterator begin() const { return Iterator(*this); }
+    [[nodiscard]] std::default_sentinel_t end() const { return {}; }
+
+private:
+    CObjectPtr m_dictionary;
+    std::size_t m_end = 0;
+};
+
+// The same for an array, empty elements included.
+class CElementRange {
+public:
+    class Iterator {
+    public:
+        explicit Iterator(const CObjectPtr& array) : m_array(array), m_element(array[0]) {}
+        [[nodiscard]] const CObjectPtr& operator*() const { return m_element; }
+        Iterator& operator++() {
+            m_element = m_array[++m_index];
+            return *this;
+        }
+        friend bool operator==(const Iterator& a, std::default_sentinel_t) {
+            return a.m_index >= a.m_array.GetSize();
+        }
+
+    private:
+        const CObjectPtr& m_array;
+        int m_index = 0;
+        CObjectPtr m_element;
+    };
+
+    explicit CElementRange(const CObjectPtr& array)
+        : m_array(array.IsArray() ? array.GetDirect() : nullptr) {}
+    [[nodiscard]] Iterator begin() const { return Iterator(m_array); }
+    [[nodiscard]] std::default_sentinel_t end() const { return {}; }
+
+private:
+    CObjectPtr m_array;
+};
+
+// Whatever isn't a dictionary or an array has none.
+[[nodiscard]] inline CEntryRange Entries(const CObjectPtr& dictionary) {
+    return CEntryRange(dictionary);
+}
+[[nodiscard]] inline CElementRange Elements(const CObjectPtr& array) {
+    return CElementRange(array);
+}
 
 template <typename T, typename... Arguments>
 [[nodiscard]] CObjectPtr Make(Arguments&&... arguments) {
     return CObjectPtr(new T(std::forward<Arguments>(arguments)...));
-}
-
-inline ObjectType CObjectPtr::GetType() const {
-    return Get() ? Get()->GetType() : ObjectType::None;
-}
-inline bool CObjectPtr::IsDictionary() const {
-    return Get() && Get()->IsDictionary();
-}
-inline bool CObjectPtr::IsArray() const {
-    return Get() && Get()->IsArray();
-}
-inline bool CObjectPtr::IsStream() const {
-    return Get() && Get()->IsStream();
-}
-inline bool CObjectPtr::IsIndirect() const {
-    return Get() && Get()->IsIndirect();
-}
-inline bool CObjectPtr::IsString() const {
-    return Get() && Get()->IsString();
-}
-inline bool CObjectPtr::IsNumber() const {
-    return Get() && (Get()->IsInteger() || Get()->IsReal());
-}
-inline bool CObjectPtr::IsName() const {
-    return Get() && Get()->IsName();
-}
-inline bool CObjectPtr::IsName(std::string_view name) const {
-    return Get() && !name.empty() && Get()->GetName() == name;
-}
-inline CObjectPtr CObjectPtr::operator[](std::string_view key) const {
-    return Get() ? (*Get())[key] : CObjectPtr();
-}
-inline CObjectPtr CObjectPtr::operator[](int index) const {
-    return Get() ? (*Get())[index] : CObjectPtr();
-}
-inline int CObjectPtr::GetSize() const {
-    return Get() ? Get()->GetSize() : 0;
-}
-inline std::string_view CObjectPtr::GetName() const {
-    return Get() ? Get()->GetName() : std::string_view();
-}
-inline bool CObjectPtr::GetBoolean(bool absent) const {
-    return Get() && Get()->IsBoolean() ? Get()->GetBooleanValue() : absent;
-}
-inline std::int32_t CObjectPtr::GetInteger(std::int32_t absent) const {
-    return IsNumber() ? Get()->GetIntegerValue() : absent;
-}
-inline CObjectPtr CObjectPtr::GetDirect() const {
-    return IsIndirect() ? Get()->GetValueObject() : *this;
-}
-inline std::int64_t CObjectPtr::GetInteger64(std::int64_t absent) const {
-    if (!IsNumber()) return absent;
-    const CObjectPtr direct = GetDirect(); // Tell of a reference is its place
-    return direct ? direct->Tell() : absent;
-}
-inline double CObjectPtr::GetReal(double absent) const {
-    return IsNumber() ? Get()->GetRealValue() : absent;
-}
-inline const CString& CObjectPtr::GetString() const {
-    return Get() ? Get()->GetStringValue() : CString::EmptyString;
-}
-inline std::uint32_t CObjectPtr::GetObjNumber() const {
-    return Get() ? Get()->GetObjNumber() : 0;
-}
-inline CObjectPtr CObjectPtr::GetValueObject() const {
-    return Get() ? Get()->GetValueObject() : CObjectPtr();
-}
-inline CObjectPtr CObjectPtr::GetStreamObject() const {
-    return Get() ? Get()->GetStreamObject() : CObjectPtr();
-}
-inline BSE::CByteStreamPtr CObjectPtr::GetDecodedStream() const {
-    return Get() ? Get()->OnGetDecodedStream() : BSE::CByteStreamPtr();
-}
-inline BSE::CByteStreamPtr CObjectPtr::GetEncodeFilter(std::string_view filter,
-                                                       const CObjectPtr& parameters) const {
-    return Get() ? Get()->OnGetEncodeFilter(filter, parameters) : BSE::CByteStreamPtr();
 }
 
 } // namespace PDF

@@ -69,9 +69,9 @@ bool CObjectStream::ReadObject(CIndirectObject& object, std::uint32_t index) {
         return false;
     }
     const Record& record = m_records[index];
-    if (record.number != object.GetObjNumber()) {
+    if (record.number != object.GetId().number) {
         BSE::Trace(BSE::TraceSeverity::Information, kComponent,
-                   "Object number mismatch in compressed object stream: %d %d", object.GetObjNumber(),
+                   "Object number mismatch in compressed object stream: %d %d", object.GetId().number,
                    record.number);
         return false;
     }

@@ -216,13 +216,13 @@ CObjectPtr CParser::ParseReference() {
 }
 
 bool CParser::ReadCompressedObject(CIndirectObject& object, std::int64_t offset) {
-    const std::uint32_t outer = SetObjectNumber(object.GetObjNumber());
+    const std::uint32_t outer = SetObjectNumber(object.GetId().number);
     CObjectPtr value;
     if (Seek(offset)) {
         m_scanner->GetToken();
         value = ParseObject(); // the object stream was decrypted as a whole
     }
-    if (!value) ReportNull(object.GetObjNumber());
+    if (!value) ReportNull(object.GetId().number);
     SetObjectNumber(outer);
     const bool found = value != nullptr;
     object.SetLoaded(std::move(value), {});

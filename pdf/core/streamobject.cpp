@@ -38,10 +38,6 @@ void EnterFilter(const CObjectPtr& dictionary, std::string_view name, const CObj
     if (parameters) dictionary->AddEntry(isAbbreviated ? "DP" : "DecodeParms", parameters);
 }
 
-void DeleteStreamEntries(const CObjectPtr& dictionary) {
-    for (const char* key : {"Filter", "DecodeParms", "F", "DP", "Length"}) dictionary->DeleteEntry(key);
-}
-
 void CheckConformance(CIndirectObject& object, std::string_view filter, const CObjectPtr& parameters) {
     if (!object.GetFile()) return;
     const CVersion& version = object.GetFile()->GetVersion();
@@ -119,12 +115,13 @@ BSE::CByteStreamPtr CEncodedStreamObject::CreateEncodeFilter(BSE::CByteStreamPtr
     return {};
 }
 
-BSE::CByteStreamPtr CIndirectObject::OnGetDecodedStream() {
-    BSE::CByteStreamPtr stream = GetStream();
+BSE::CByteStreamPtr CIndirectObject::GetDecodedStream() {
+    BSE::CByteStreamPtr stream = CObjectPtr(this).GetStream();
     if (!stream.IsValid()) return {};
     stream->Rewind();
-    const CObjectPtr filters = GetEntry(m_value, "Filter", "F");
-    const CObjectPtr parameters = GetEntry(m_value, "DecodeParms", "DP");
+    const CObjectPtr dictionary = GetValueObject();
+    const CObjectPtr filters = GetEntry(dictionary, "Filter", "F");
+    const CObjectPtr parameters = GetEntry(dictionary, "DecodeParms", "DP");
     const auto decode = [&](std::string_view name, const CObjectPtr& itsParameters) {
         CheckConformance(*this, name, itsParameters);
         stream = CreateDecodeFilter(stream, name, CObjectPtr(this), itsParameters);
@@ -147,12 +144,18 @@ BSE::CByteStreamPtr CIndirectObject::OnGetDecodedStream() {
     return stream;
 }
 
-BSE::CByteStreamPtr CIndirectObject::OnGetEncodeFilter(std::string_view filter,
-                                                       const CObjectPtr& parameters) {
+// What describes the old data; returns the dictionary.
+CObjectPtr CIndirectObject::DropStreamEntries() {
+    if (!GetValueObject()) SetValueObject(Make<CDictionaryObject>());
+    const CObjectPtr dictionary = GetValueObject();
+    for (const char* key : {"Filter", "DecodeParms", "F", "DP", "Length"}) dictionary.DeleteEntry(key);
+    return dictionary;
+}
+
+BSE::CByteStreamPtr CIndirectObject::GetEncodeFilter(std::string_view filter, const CObjectPtr& parameters) {
     const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
     SetStreamObject(Make<CStreamObject>(memory));
-    if (!m_value) m_value = Make<CDictionaryObject>();
-    DeleteStreamEntries(m_value);
+    const CObjectPtr dictionary = DropStreamEntries();
     if (filter.empty()) return memory;
     CObjectPtr itsParameters = parameters;
     BSE::CByteStreamPtr encoder = PDF::CreateEncodeFilter(memory, filter, CObjectPtr(this), itsParameters);
@@ -160,20 +163,16 @@ BSE::CByteStreamPtr CIndirectObject::OnGetEncodeFilter(std::string_view filter,
         ReportFilter(this, filter);
         return memory;
     }
-    EnterFilter(m_value, filter, itsParameters);
+    EnterFilter(dictionary, filter, itsParameters);
     return encoder;
 }
 
-bool CIndirectObject::Encode(BSE::CByteStreamPtr data, std::string_view filter,
+void CIndirectObject::Encode(BSE::CByteStreamPtr data, std::string_view filter,
                              const CObjectPtr& parameters) {
-    SetDirty(true);
-    if (!m_value) m_value = Make<CDictionaryObject>();
-    DeleteStreamEntries(m_value);
-    if (filter.empty())
-        m_stream = Make<CStreamObject>(std::move(data));
-    else
-        m_stream = Make<CEncodedStreamObject>(std::move(data), filter, m_value, parameters);
-    return true;
+    const CObjectPtr dictionary = DropStreamEntries();
+    SetStreamObject(filter.empty()
+                        ? Make<CStreamObject>(std::move(data))
+                        : Make<CEncodedStreamObject>(std::move(data), filter, dictionary, parameters));
 }
 
 } // namespace PDF

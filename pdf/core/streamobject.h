@@ -18,12 +18,26 @@ struct CStreamSource {
     BSE::CObjectPtr<BSE::CBufferedOutputStream> output;
 };
 
+class CStreamDataObject : public CObject {
+public:
+    // The stored bytes, decrypted but still encoded.
+    [[nodiscard]] virtual BSE::CByteStreamPtr GetStream() = 0;
+    // What is to be written, and what it must go through on its way to the output: nothing for bytes that are
+    // written as they are. `holder` is the indirect object whose dictionary names the filter.
+    [[nodiscard]] virtual BSE::CByteStreamPtr GetStoredStream() { return GetStream(); }
+    [[nodiscard]] virtual BSE::CByteStreamPtr CreateEncodeFilter(BSE::CByteStreamPtr /*output*/,
+                                                                 const CObjectPtr& /*holder*/) {
+        return nullptr;
+    }
+
+protected:
+    CStreamDataObject() : CObject(ObjectType::Stream) {}
+};
+
 // Bytes that are written as they are.
-class CStreamObject final : public CObject {
+class CStreamObject final : public CStreamDataObject {
 public:
     explicit CStreamObject(BSE::CByteStreamPtr data) : m_data(std::move(data)) {}
-    [[nodiscard]] ObjectType GetType() const override { return ObjectType::Stream; }
-    [[nodiscard]] bool IsStream() override { return true; }
     [[nodiscard]] BSE::CByteStreamPtr GetStream() override { return m_data; }
 
 private:
@@ -31,13 +45,11 @@ private:
 };
 
 // Bytes in a PDF file. Each GetStream gives a new reader at the first byte, decrypted but still encoded.
-class CEmbeddedStreamObject final : public CObject {
+class CEmbeddedStreamObject final : public CStreamDataObject {
 public:
     // `offset` is a position in the source's input, whatever stands before the file's header.
     CEmbeddedStreamObject(std::shared_ptr<CStreamSource> source, CObjectId object, StreamKind kind,
                           std::int64_t offset, std::int64_t length);
-    [[nodiscard]] ObjectType GetType() const override { return ObjectType::Stream; }
-    [[nodiscard]] bool IsStream() override { return true; }
     [[nodiscard]] BSE::CByteStreamPtr GetStream() override;
 
 private:
@@ -50,13 +62,11 @@ private:
 
 // Plain bytes that are encoded while they are written. The filter stands in the dictionary of the object that
 // holds them.
-class CEncodedStreamObject final : public CObject {
+class CEncodedStreamObject final : public CStreamDataObject {
 public:
     // Enters the filter and its parameters into the holder.
     CEncodedStreamObject(BSE::CByteStreamPtr data, std::string_view filter, const CObjectPtr& holder,
                          const CObjectPtr& parameters);
-    [[nodiscard]] ObjectType GetType() const override { return ObjectType::Stream; }
-    [[nodiscard]] bool IsStream() override { return true; }
     [[nodiscard]] BSE::CByteStreamPtr GetStream() override { return nullptr; } // nothing is stored yet
     [[nodiscard]] BSE::CByteStreamPtr GetStoredStream() override { return m_data; }
     // A filter that can't be made is taken out of the holder's dictionary: the bytes are then written plain.

@@ -59,10 +59,8 @@ void CXRefTable::SetFreeEntry(std::uint32_t number, std::uint32_t generation, st
 void CXRefTable::SetEntry(std::uint32_t number, std::uint32_t generation, std::int64_t position) {
     Entry* entry = GetEntryForWrite(number);
     if (!entry) return;
-    if (entry->object && entry->object->Tell() != position) {
-        entry->object->Seek(position);
-        entry->object->Unload();
-    }
+    const bool isMoved = entry->kind != Kind::Used || entry->position != position;
+    if (entry->object && (isMoved || entry->object->IsDirty())) entry->object->SetMoved(position < 0);
     entry->kind = Kind::Used;
     entry->generation = generation;
     entry->position = position;
@@ -71,10 +69,7 @@ void CXRefTable::SetEntry(std::uint32_t number, std::uint32_t generation, std::i
 void CXRefTable::SetCompressedEntry(std::uint32_t number, std::uint32_t stream, std::uint32_t index) {
     Entry* entry = number != stream ? GetEntryForWrite(number) : nullptr;
     if (!entry) return;
-    if (entry->object) {
-        entry->object->Seek(0);
-        entry->object->Unload();
-    }
+    if (entry->object) entry->object->SetMoved(false);
     entry->kind = Kind::Compressed;
     entry->generation = 0;
     entry->position = 0;
@@ -107,11 +102,11 @@ void CXRefTable::SetPosition(std::uint32_t number, std::int64_t position) {
 
 std::int64_t CXRefTable::GetAge(std::uint32_t number) const {
     const Entry& entry = GetEntry(number);
-    if (entry.kind == Kind::Unknown) return CIndirectObject::kNoPosition;
+    if (entry.kind == Kind::Unknown) return kNoPosition;
     return entry.kind == Kind::Compressed ? GetPosition(entry.streamNumber) : entry.position;
 }
 
-CObjectPtr CXRefTable::GetObject(std::uint32_t number, std::uint32_t generation) {
+CIndirectPtr CXRefTable::GetObject(std::uint32_t number, std::uint32_t generation) {
     const Entry& known = GetEntry(number);
     if (known.kind != Kind::Used && known.kind != Kind::Compressed) return {};
     if (known.kind == Kind::Used && known.generation != generation) {
@@ -123,12 +118,10 @@ CObjectPtr CXRefTable::GetObject(std::uint32_t number, std::uint32_t generation)
             m_file.Report(std::move(notice));
         }
     }
-    if (!known.object) {
-        const std::int64_t position = known.kind == Kind::Used ? known.position : 0;
-        GetEntryForWrite(number)->object =
-            BSE::MakeObject<CIndirectObject>(CObjectId{number, known.generation}, &m_file, position);
-    }
-    return CObjectPtr(known.object.Get());
+    if (!known.object)
+        GetEntryForWrite(number)->object = BSE::MakeObject<CIndirectObject>(
+            CObjectId{number, known.generation}, &m_file, known.position < 0);
+    return CIndirectPtr(known.object.Get());
 }
 
 void CXRefTable::UnloadObjects() {

@@ -19,6 +19,7 @@ namespace PDF {
 class CXRefTable {
 public:
     static constexpr std::uint32_t kLargestNumber = 9'999'999;
+    static constexpr std::int64_t kNoPosition = -1;
     enum class Kind : std::uint8_t { Unknown, Free, Used, Compressed };
 
     struct Entry {
@@ -60,7 +61,7 @@ public:
     [[nodiscard]] std::int64_t GetAge(std::uint32_t number) const;
 
     // Empty for free and unknown numbers. A wrong generation only draws a notice.
-    [[nodiscard]] CObjectPtr GetObject(std::uint32_t number, std::uint32_t generation);
+    [[nodiscard]] CIndirectPtr GetObject(std::uint32_t number, std::uint32_t generation);
     // Forgets all values that can be read again.
     void UnloadObjects();
 

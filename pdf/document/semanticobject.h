@@ -23,7 +23,7 @@ private:
 
 // A counted object that reads a PDF object into fields of its own and writes them back. The document finds it
 // again by the PDF object's number as long as it lives.
-class CSemanticObject : public BSE::CObject, public ISemanticObject {
+class CSemanticObject : public BSE::CObject {
 public:
     [[nodiscard]] const CObjectPtr& GetObject() const { return m_object; }
     // Derived classes read their fields after calling this one.
