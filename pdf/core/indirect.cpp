@@ -33,10 +33,9 @@ std::int32_t CIndirectObject::Release() {
     return count;
 }
 
-CObject* CIndirectObject::GetLoadedValue() {
+void CIndirectObject::Resolve() {
     Read();
     if (m_value && m_value->GetType() == ObjectType::Indirect) TakeReferencedValue();
-    return m_value.Get();
 }
 
 // A value may ask for itself while it is being read: a stream whose Length is the stream.
@@ -63,7 +62,7 @@ void CIndirectObject::TakeReferencedValue() {
 }
 
 CObjectPtr CIndirectObject::GetValueObject() {
-    GetLoadedValue();
+    Resolve();
     return CObjectPtr(this).GetInside(m_value);
 }
 
@@ -74,7 +73,7 @@ void CIndirectObject::SetValueObject(const CObjectPtr& value) {
 }
 
 CObjectPtr CIndirectObject::GetStreamObject() {
-    GetLoadedValue();
+    Resolve();
     return m_stream;
 }
 
@@ -85,7 +84,7 @@ void CIndirectObject::SetStreamObject(const CObjectPtr& stream) {
 
 void CIndirectObject::SetDirty() {
     if (m_isDirty) return;
-    GetLoadedValue();
+    Resolve();
     m_isDirty = true;
 }
 
@@ -98,7 +97,7 @@ bool CIndirectObject::Store() {
 }
 
 void CIndirectObject::Lock() {
-    GetLoadedValue();
+    Resolve();
     ++m_lockCount;
 }
 

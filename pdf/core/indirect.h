@@ -62,7 +62,11 @@ public:
     // empty.
     void Detach();
     // The value, read if need be. For CObjectPtr.
-    [[nodiscard]] CObject* GetLoadedValue();
+    [[nodiscard]] CObject* GetLoadedValue() {
+        Resolve();
+        return m_value.Get();
+    }
+    [[nodiscard]] bool IsLoaded() const { return m_isLoaded; }
 
     void Lock();
     void Unlock() { --m_lockCount; }
@@ -75,6 +79,7 @@ private:
 
     void Hold() { ++m_holdCount; }
     void LetGo() { --m_holdCount; }
+    void Resolve();
     void Read();
     void TakeReferencedValue();
     [[nodiscard]] CObjectPtr DropStreamEntries();

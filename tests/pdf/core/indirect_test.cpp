@@ -9,52 +9,71 @@ using namespace PDF;
 
 namespace {
 
-CIndirectObject& Get(const CObjectPtr& object) {
-    return static_cast<CIndirectObject&>(*object);
+std::vector<std::string> SpellManyObjects(const std::string& second) {
+    std::vector<std::string> objects = {"<</Type/Catalog>>", second};
+    for (int i = 0; i < 2000; ++i) objects.push_back(std::to_string(i));
+    return objects;
+}
+
+// Enough for others to be dropped from memory.
+void LoadManyObjects(CFile& file) {
+    for (std::uint32_t i = 3; i <= 2002; ++i)
+        ASSERT_EQ(file.GetInputObject(i).GetInteger(), static_cast<int>(i) - 3);
 }
 
 } // namespace
 
 TEST(IndirectObjects, LoadOnDemandAndGoWhenOthersNeedTheRoom) {
-    std::vector<std::string> objects = {"<</Type/Catalog>>"};
-    for (int i = 0; i < 2000; ++i) objects.push_back(std::to_string(i));
     CFile file;
-    ASSERT_TRUE(file.Open(MakeMemory(SpellFile(objects))));
-
-    CObjectPtr second = file.GetObject(2);
-    EXPECT_FALSE(Get(second).IsLoaded());
-    EXPECT_TRUE(second->IsInteger());
-    EXPECT_TRUE(Get(second).IsLoaded());
-    CIndirectObject& object = Get(second);
+    ASSERT_TRUE(file.Open(MakeMemory(SpellFile(SpellManyObjects("7")))));
+    CIndirectPtr second = file.GetInputObject(2);
+    CIndirectObject& object = *second;
+    EXPECT_FALSE(object.IsLoaded());
+    EXPECT_TRUE(second.IsInteger());
+    EXPECT_TRUE(object.IsLoaded());
     second.Reset();
     EXPECT_TRUE(object.IsLoaded()) << "kept for a while";
-    for (std::uint32_t i = 3; i <= 2001; ++i)
-        EXPECT_EQ(file.GetObject(i).GetInteger(), static_cast<int>(i) - 2);
+    LoadManyObjects(file);
     EXPECT_FALSE(object.IsLoaded());
-    EXPECT_EQ(file.GetObject(2).GetInteger(), 0);
+    EXPECT_EQ(file.GetInputObject(2).GetInteger(), 7);
+}
+
+TEST(IndirectObjects, KeepWhatIsEditedInsideThem) {
+    CFile file;
+    ASSERT_TRUE(file.Open(MakeMemory(SpellFile(SpellManyObjects("<</A<</B[<</C 1>>]>>/D[1]>>")))));
+    const CObjectPtr innermost = file.GetInputObject(2)["A"]["B"][0];
+    LoadManyObjects(file);
+    innermost.AddEntry("C", Make<CIntegerObject>(2));
+    for (const auto& [key, value] : Entries(file.GetInputObject(2)))
+        if (key == "D") value.Add(Make<CIntegerObject>(3));
+    LoadManyObjects(file);
+    EXPECT_EQ(file.GetInputObject(2)["A"]["B"][0]["C"].GetInteger(), 2);
+    EXPECT_EQ(file.GetInputObject(2)["D"][1].GetInteger(), 3);
+    EXPECT_TRUE(file.GetInputObject(2)->IsDirty());
 }
 
 TEST(IndirectObjects, BecomeWhatIsPutIntoThem) {
     CFile file;
     ASSERT_TRUE(file.Create(BSE::MakeObject<BSE::CMemoryStream>()));
-    const CObjectPtr dictionary = file.GetObject(0);
-    const CObjectPtr array = file.GetObject(0);
+    const CIndirectPtr dictionary = file.NewObject();
+    const CIndirectPtr array = file.NewObject();
     EXPECT_EQ(array.GetObjNumber(), 2u);
-    dictionary->AddEntry("Items", array);
-    array->Add(Make<CIntegerObject>(5));
+    dictionary.AddEntry("Items", array);
+    array.Add(Make<CIntegerObject>(5));
     EXPECT_EQ(dictionary["Items"][0].GetInteger(), 5);
 
     EXPECT_TRUE(array->IsDirty());
-    array->Lock();
-    EXPECT_FALSE(array->Store(false));
-    array->Unlock();
-    EXPECT_TRUE(array->Store(false));
+    {
+        const CObjectLock lock(array);
+        EXPECT_FALSE(array->Store());
+    }
+    EXPECT_TRUE(array->Store());
     EXPECT_FALSE(array->IsDirty());
-    EXPECT_FALSE(Get(array).IsLoaded());
+    EXPECT_FALSE(array->IsLoaded());
     EXPECT_EQ(array[0].GetInteger(), 5) << "read back from the output";
 
-    EXPECT_TRUE(array->IsSameObject(file.GetObject(2)));
-    EXPECT_FALSE(array->IsSameObject(dictionary));
+    EXPECT_EQ(array, file.GetInputObject(2));
+    EXPECT_NE(array, dictionary);
 }
 
 TEST(IndirectObjects, KeepWhatIsStoredWhenTheyAreEdited) {
@@ -62,12 +81,12 @@ TEST(IndirectObjects, KeepWhatIsStoredWhenTheyAreEdited) {
         SpellFile({"<</Type/Catalog/A 1>>", "<</Length 3/A 1>>\nstream\nabc\nendstream"});
     CFile file;
     ASSERT_TRUE(file.Open(MakeMemory(text)));
-    const CObjectPtr root = file.GetObject(1);
-    root->SetDirty(true);
+    const CIndirectPtr root = file.GetInputObject(1);
+    root->SetDirty();
     EXPECT_EQ(root["A"].GetInteger(), 1);
-    const CObjectPtr stream = file.GetObject(2);
+    const CIndirectPtr stream = file.GetInputObject(2);
     stream->SetValueObject(Make<CDictionaryObject>());
-    EXPECT_EQ(ReadText(stream->GetStream()), "abc");
+    EXPECT_EQ(ReadText(stream.GetStream()), "abc");
 }
 
 TEST(IndirectObjects, SurviveReferencesToThemselves) {
@@ -94,6 +113,6 @@ TEST(IndirectObjects, NameThemselvesInErrors) {
     CRecorder errors;
     CFile file(&errors);
     ASSERT_TRUE(file.Open(MakeMemory(SpellFile({"<</Type/Catalog>>", "7"}))));
-    Get(file.GetObject(2)).Report(std::make_unique<BSE::CError>(PDF_E_FILTER));
+    file.GetInputObject(2)->Report(std::make_unique<BSE::CError>(PDF_E_FILTER));
     EXPECT_EQ(errors.numbers, std::vector<std::int32_t>{2});
 }

@@ -8,8 +8,7 @@ namespace {
 
 std::string ListKeys(const CObjectPtr& dictionary) {
     std::string keys;
-    for (int i = dictionary->GetBegin(); i != dictionary->GetEnd(); i = dictionary->GetNext(i))
-        keys += dictionary->GetKey(i);
+    for (const auto& [key, value] : Entries(dictionary)) keys += key;
     return keys;
 }
 
@@ -21,9 +20,9 @@ TEST(Objects, NumbersConvertIntoEachOther) {
     EXPECT_EQ(large.GetInteger64(), (std::int64_t{1} << 32) + 5);
     const CObjectPtr real = Make<CRealObject>(-2.7);
     EXPECT_EQ(real.GetInteger(), -2);
-    EXPECT_EQ(real->Tell(), -2);
-    EXPECT_EQ(Make<CRealObject>(1e300)->GetIntegerValue(), INT32_MIN);
-    EXPECT_EQ(Make<CRealObject>(1e300)->Tell(), INT64_MIN);
+    EXPECT_EQ(real.GetInteger64(), -2);
+    EXPECT_EQ(Make<CRealObject>(1e300).GetInteger(), INT32_MIN);
+    EXPECT_EQ(Make<CRealObject>(1e300).GetInteger64(), INT64_MIN);
     EXPECT_EQ(Make<CIntegerObject>(3).GetReal(), 3.0);
 }
 
@@ -38,8 +37,6 @@ TEST(Objects, AnswerQuestionsThatDontSuitThem) {
         EXPECT_EQ(object.GetInteger(7), 7);
         EXPECT_EQ(object.GetSize(), 0);
     }
-    EXPECT_EQ(name->GetIntegerValue(), 0);
-    EXPECT_FALSE(name->IsSameObject(name));
 }
 
 TEST(Arrays, StayWholeOutsideTheirBounds) {
