@@ -149,11 +149,9 @@ TEST(ContentParser, ChecksNumbersForContentThatIsWrittenAgain) {
 }
 
 PDF::CObjectPtr MakeForm(std::string_view content) {
-    const PDF::CObjectPtr form =
-        PDF::Make<PDF::CIndirectObject>(PDF::CObjectId(), nullptr, PDF::CIndirectObject::kNoPosition);
-    static_cast<PDF::CIndirectObject&>(*form).SetLoaded(
-        ParseResources("<< /Subtype /Form >>"),
-        PDF::Make<PDF::CStreamObject>(CRecorder::MakeStream(content)));
+    const PDF::CObjectPtr form = PDF::Make<PDF::CIndirectObject>(PDF::CObjectId(), nullptr, true);
+    form.GetIndirect()->SetLoaded(ParseResources("<< /Subtype /Form >>"),
+                                  PDF::Make<PDF::CStreamObject>(CRecorder::MakeStream(content)));
     return form;
 }
 
