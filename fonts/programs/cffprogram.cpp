@@ -94,6 +94,7 @@ void CFontProgramCFF::AddToDigest(BSE::CHashFunction& hash) const {
         AddValuesToDigest(hash, dictionary);
         for (const double width : {dictionary.defaultWidthX, dictionary.nominalWidthX})
             hash.Update(&width, sizeof width);
+        hash.Update(dictionary.fontBBox.data(), sizeof dictionary.fontBBox);
     };
     add(m_font.top);
     for (const CFF::CDictionary& dictionary : m_font.fontDicts) add(dictionary);

@@ -78,17 +78,21 @@ CFontMetrics CPostScriptProgram::GetMetrics() const {
     if (font.isFixedPitch) metrics.flags |= kFixedPitch;
     if (font.italicAngle != 0) metrics.flags |= kItalic;
     if (font.forceBold) metrics.flags |= kForceBold;
-    metrics.box = {font.fontBBox[0], font.fontBBox[1], font.fontBBox[2], font.fontBBox[3]};
+    const std::array<double, 6> matrix = GetFontMatrix();
+    const double scaleX = matrix[0] * 1000;
+    const double scaleY = matrix[3] * 1000;
+    metrics.box = {font.fontBBox[0] * scaleX, font.fontBBox[1] * scaleY, font.fontBBox[2] * scaleX,
+                   font.fontBBox[3] * scaleY};
     metrics.italicAngle = font.italicAngle;
     // Zones come in pairs, the first one at the baseline; letters reach up to the bottom of the others.
     metrics.ascent = std::max(metrics.box.y2, 0.0);
     for (std::size_t i = 2; i < font.blueValues.size(); i += 2)
-        metrics.ascent = std::max(metrics.ascent, font.blueValues[i]);
+        metrics.ascent = std::max(metrics.ascent, font.blueValues[i] * scaleY);
     metrics.descent = std::min(metrics.box.y1, 0.0);
     for (std::size_t i = 0; i < font.otherBlues.size(); i += 2)
-        metrics.descent = std::min(metrics.descent, font.otherBlues[i]);
-    metrics.stemV = font.stdVW;
-    metrics.stemH = font.stdHW;
+        metrics.descent = std::min(metrics.descent, font.otherBlues[i] * scaleY);
+    metrics.stemV = font.stdVW * scaleX;
+    metrics.stemH = font.stdHW * scaleY;
     return metrics;
 }
 
@@ -199,6 +203,7 @@ CPostScriptProgram::TMergePlan CPostScriptProgram::PlanMerge(const CPostScriptPr
         plan.sources.push_back({false, glyph});
         if (glyph != 0) byId.emplace(GetGlyphId(glyph), glyph);
     }
+    std::vector<bool> isTaken;
     bool hasCommon = false;
     bool isChanged = false;
     plan.otherNumbers.assign(other.GetGlyphCount(), 0);
@@ -207,11 +212,15 @@ CPostScriptProgram::TMergePlan CPostScriptProgram::PlanMerge(const CPostScriptPr
             byId.emplace(other.GetGlyphId(glyph), static_cast<std::uint16_t>(plan.sources.size()));
         const std::uint16_t place = entry->second;
         plan.otherNumbers[glyph] = place;
+        // Two glyphs of one name can be told apart only by the font that has them.
+        if (isTaken.size() <= place) isTaken.resize(place + 1u);
+        if (isTaken[place]) return refuse("glyph names");
+        isTaken[place] = true;
         if (isNew) {
             if (plan.sources.size() == 0xFFFF) return refuse("glyphs: they are too many");
             plan.sources.push_back({true, glyph});
             isChanged = true;
-        } else if (place >= GetGlyphCount() || !other.HasContent(glyph)) {
+        } else if (!other.HasContent(glyph)) {
             continue;
         } else if (!HasContent(place)) {
             plan.sources[place] = {true, glyph};
