@@ -1,6 +1,5 @@
 #include "fonts/formats/type1converter.h"
 
-#include "common/checked.h"
 #include "fonts/formats/type1generator.h"
 #include "fonts/formats/type1parser.h"
 #include "fonts/formats/type2generator.h"
@@ -45,7 +44,7 @@ bool ConvertFromType1(const PFB::CPFB& from, CCFF& to) {
     return true;
 }
 
-bool ConvertToType1(const CCFF& from, PFB::CPFB& to, PFM::CPFM& metrics) {
+bool ConvertToType1(const CCFF& from, PFB::CPFB& to) {
     if (from.IsCIDKeyed()) return false;
     to = PFB::CPFB();
     to.fontName = from.name;
@@ -60,23 +59,7 @@ bool ConvertToType1(const CCFF& from, PFB::CPFB& to, PFM::CPFM& metrics) {
     for (std::size_t code = 0; code < from.encoding.size(); ++code) {
         const std::size_t glyph = from.encoding[code];
         if (glyph != 0) to.encoding[code] = from.glyphs[glyph].name;
-        if (glyph < from.glyphs.size()) metrics.widths[code] = common::ToInt32(parser.ParseWidth(glyph));
     }
-
-    const auto getBlue = [&](std::size_t i) {
-        return i < from.top.blueValues.size() ? common::ToInt32(from.top.blueValues[i]) : 0;
-    };
-    const std::int32_t top = common::ToInt32(from.top.fontBBox[3]);
-    metrics.faceName = from.name;
-    metrics.postScriptName = from.name;
-    metrics.firstCharacter = 0;
-    metrics.lastCharacter = 255;
-    metrics.ascent = top;
-    metrics.internalLeading = top - common::ToInt32(from.top.fontBBox[1]) - 1000;
-    metrics.italic = common::ToInt32(from.top.italicAngle);
-    metrics.pitchAndFamily = metrics.italic != 0 ? 1 : 0;
-    metrics.capHeight = getBlue(6);
-    metrics.xHeight = getBlue(2);
     return true;
 }
 

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "fonts/formats/cff.h"
-#include "fonts/formats/pfm.h"
 #include "fonts/formats/type1.h"
 
 namespace CFF {
@@ -11,6 +10,6 @@ namespace CFF {
 // False for a multiple master font, and for one with a glyph that can't be expressed.
 [[nodiscard]] bool ConvertFromType1(const PFB::CPFB& from, CCFF& to);
 // False for a CID-keyed font, whose glyphs have no names, and for one with a damaged glyph.
-[[nodiscard]] bool ConvertToType1(const CCFF& from, PFB::CPFB& to, PFM::CPFM& metrics);
+[[nodiscard]] bool ConvertToType1(const CCFF& from, PFB::CPFB& to);
 
 } // namespace CFF

@@ -8,8 +8,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     CFF::CCFF font;
     if (!font.Read({data, size})) return 0;
     PFB::CPFB type1;
-    PFM::CPFM metrics;
-    (void)CFF::ConvertToType1(font, type1, metrics);
+    (void)CFF::ConvertToType1(font, type1);
     std::vector<std::uint8_t> bytes;
     if (font.Write(bytes) && !font.Read(bytes)) std::abort();
     if (font.MakeCIDKeyed()) {

@@ -2,6 +2,7 @@
 
 #include "common/byteorder.h"
 #include "common/hexdigit.h"
+#include "fonts/formats/pfm.h"
 #include "fonts/formats/type1converter.h"
 #include "fonts/formats/type1parser.h"
 #include "fonts/formats/type2parser.h"
@@ -157,11 +158,9 @@ TEST(Type1, ConvertsToTheCompactFormatAndBack) {
     }
 
     CPFB back;
-    PFM::CPFM metrics;
-    ASSERT_TRUE(CFF::ConvertToType1(compact, back, metrics));
+    ASSERT_TRUE(CFF::ConvertToType1(compact, back));
     EXPECT_EQ(RunGlyph(back, back.glyphs[1].charstring), letter);
     EXPECT_EQ(RunGlyph(back, back.glyphs[3].charstring), accented);
-    EXPECT_EQ(metrics.widths[65], 90);
 
     font.weights = {0.5, 0.5};
     TBytes bytes;
