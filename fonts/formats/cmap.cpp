@@ -41,10 +41,7 @@ public:
         const bool isOk = in.IsOk() && ReadMappings(to.format, in);
         m_work = m_mappings.size();
         if (!isOk) return false;
-        // Of several glyphs for one code the first counts.
-        std::ranges::stable_sort(m_mappings, {}, &CMapping::code);
-        const auto repeated = std::ranges::unique(m_mappings, {}, &CMapping::code);
-        m_mappings.erase(repeated.begin(), repeated.end());
+        SortMappings(m_mappings);
         std::erase_if(m_mappings, [](const CMapping& mapping) { return mapping.glyph == 0; });
         to.mappings = std::move(m_mappings);
         return true;
@@ -315,6 +312,12 @@ TTable WriteSubtable(const CCMapSubtable& subtable) {
 }
 
 } // namespace
+
+void SortMappings(std::vector<CMapping>& mappings) {
+    std::ranges::stable_sort(mappings, {}, &CMapping::code);
+    const auto isRepeated = [](const CMapping& a, const CMapping& b) { return a.code == b.code; };
+    mappings.erase(std::unique(mappings.begin(), mappings.end(), isRepeated), mappings.end());
+}
 
 std::uint16_t CCMapSubtable::GetGlyph(std::uint32_t code) const {
     const auto found = std::ranges::lower_bound(mappings, code, {}, &CMapping::code);

@@ -15,6 +15,9 @@ struct CMapping {
     bool operator==(const CMapping&) const = default;
 };
 
+// Sorts by code. Of several glyphs for one code the first counts.
+void SortMappings(std::vector<CMapping>& mappings);
+
 struct CCMapSubtable {
     std::uint16_t platformID = 0;
     std::uint16_t encodingID = 0;

@@ -72,9 +72,7 @@ TTF::CCMap MakeCMap(const IDocumentFont& font) {
         if (glyphs[code] != 0 && glyphs[code] != kNoGlyph && character != 0)
             subtable.mappings.push_back({character, glyphs[code]});
     }
-    std::ranges::stable_sort(subtable.mappings, {}, &TTF::CMapping::code);
-    const auto repeated = std::ranges::unique(subtable.mappings, {}, &TTF::CMapping::code);
-    subtable.mappings.erase(repeated.begin(), repeated.end());
+    TTF::SortMappings(subtable.mappings);
     TTF::CCMap cmap;
     cmap.subtables.push_back(std::move(subtable));
     return cmap;

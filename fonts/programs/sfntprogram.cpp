@@ -294,9 +294,7 @@ void CSfntProgram::MergeTables(const TTF::CTTF& other, std::span<const CGlyphSou
             mappings.push_back(mapping);
         }
         // Where both know a code, this font's glyph stays: it is the same one.
-        std::ranges::stable_sort(mappings, {}, &TTF::CMapping::code);
-        const auto repeated = std::ranges::unique(mappings, {}, &TTF::CMapping::code);
-        mappings.erase(repeated.begin(), repeated.end());
+        TTF::SortMappings(mappings);
     }
     if (!m_font.GetTable("cmap").empty()) m_font.SetCMap(cmap);
 

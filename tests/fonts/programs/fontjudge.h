@@ -30,8 +30,11 @@ public:
 
     [[nodiscard]] const char* GetFormat() const { return m_face ? FT_Get_Font_Format(m_face) : "no font"; }
 
-    // FreeType sorts the glyphs of Type 1 fonts in its own way.
+    // FreeType sorts the glyphs of Type 1 fonts in its own way, and calls those of CID-keyed ones by their
+    // CIDs.
     [[nodiscard]] unsigned FindGlyph(const std::string& name, unsigned glyph) const {
+        if (m_face != nullptr && FT_IS_CID_KEYED(m_face) && !FT_IS_SFNT(m_face))
+            return static_cast<unsigned>(std::stoul(name));
         return GetFormat() == std::string("Type 1") ? FT_Get_Name_Index(m_face, name.c_str()) : glyph;
     }
 
