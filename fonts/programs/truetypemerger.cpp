@@ -102,9 +102,9 @@ bool CTrueTypeMerger::PairCodes() {
 void CTrueTypeMerger::PairEqualGlyphs() {
     for (std::size_t i = 1; i < m_numbers.size() && i < m_own.program.glyphs.size(); ++i) {
         const auto glyph = static_cast<std::uint16_t>(i);
-        if (m_numbers[i] != kNoGlyph || m_own.program.glyphs[i].empty() || !AreEqual(glyph, glyph)) continue;
+        if (m_numbers[i] != kNoGlyph || !AreEqual(glyph, glyph)) continue;
         m_numbers[i] = glyph;
-        m_foundEqual = true;
+        m_foundEqual |= !m_own.program.glyphs[i].empty();
     }
 }
 
