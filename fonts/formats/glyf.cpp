@@ -278,6 +278,7 @@ std::vector<TBytes> SplitGlyphs(TBytes loca, TBytes glyf, bool isLong, std::size
                       : std::size_t{2} * common::LoadBigEndian<std::uint16_t>(&loca[2 * i]);
     };
     std::vector<TBytes> glyphs(count);
+    std::size_t size = 0;
     for (std::size_t i = 0; i < count && i + 1 < entries; ++i) {
         const std::size_t offset = getOffset(i);
         const std::size_t end = getOffset(i + 1);
@@ -285,6 +286,8 @@ std::vector<TBytes> SplitGlyphs(TBytes loca, TBytes glyf, bool isLong, std::size
         const TBytes rest = glyf.subspan(offset);
         const std::size_t stated = end > offset ? std::min(end - offset, rest.size()) : rest.size();
         glyphs[i] = rest.first(MeasureGlyph(rest).value_or(stated));
+        size += glyphs[i].size();
+        if (size > 4 * glyf.size()) return {};
     }
     return glyphs;
 }

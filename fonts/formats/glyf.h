@@ -10,7 +10,8 @@ namespace TTF {
 
 // Views of the table "glyf", one for each glyph; empty for one that shows nothing. What readers forgive is
 // forgiven here too: entries of "loca" that are out of order or missing, and glyphs that are longer than
-// these say. Whatever else is wrong with a glyph stays in its bytes.
+// these say. Whatever else is wrong with a glyph stays in its bytes. Nothing at all when glyphs overlap so
+// much that they could fill the memory.
 [[nodiscard]] std::vector<TBytes> SplitGlyphs(TBytes loca, TBytes glyf, bool isLong, std::size_t count);
 
 struct CGlyphTables {

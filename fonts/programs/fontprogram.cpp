@@ -59,8 +59,7 @@ std::unique_ptr<CFontProgram> CFontProgram::Create(std::span<const std::uint8_t>
     PS::CByteReader in(data, offset);
     const std::uint32_t version = in.ReadUInt32();
     if (version == TTF::kTrueTypeVersion || version == TTF::kAppleVersion) {
-        TTF::CTTF font;
-        if (font.Read(data, offset)) program = std::make_unique<CFontProgramTrueType>(std::move(font));
+        program = CFontProgramTrueType::Read(data, offset);
     } else if (version == TTF::kOpenTypeVersion) {
         program = CFontProgramOpenType::Read(data, offset);
     } else if (version >> 16 == kSegment || version >> 16 == kComment) {

@@ -205,7 +205,7 @@ void CSfntProgram::AddToDigest(BSE::CHashFunction& hash) const {
     for (const char* tag : {"fpgm", "prep", "cvt "}) {
         const TTF::TBytes table = m_font.GetTable(tag);
         addNumber(table.size());
-        hash.Update(table.data(), table.size());
+        if (!table.empty()) hash.Update(table.data(), table.size());
     }
     addNumber(TTF::CHead::Read(m_font.GetTable("head")).unitsPerEm);
     const TTF::CCMap cmap = GetCMap();

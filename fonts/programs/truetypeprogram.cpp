@@ -34,6 +34,14 @@ std::uint16_t FindNamedGlyph(const TTF::CCMapSubtable& subtable, std::uint32_t c
 
 } // namespace
 
+std::unique_ptr<CFontProgramTrueType> CFontProgramTrueType::Read(std::span<const std::uint8_t> data,
+                                                                 std::size_t offset) {
+    TTF::CTTF font;
+    if (!font.Read(data, offset)) return nullptr;
+    std::unique_ptr<CFontProgramTrueType> program(new CFontProgramTrueType(std::move(font)));
+    return program->m_glyphs.empty() ? nullptr : std::move(program);
+}
+
 CFontProgramTrueType::CFontProgramTrueType(TTF::CTTF font)
     : CSfntProgram(std::move(font)), m_glyphs(m_font.GetGlyphs()) {}
 

@@ -8,7 +8,9 @@ namespace PDF {
 // become empty.
 class CFontProgramTrueType final : public CSfntProgram {
 public:
-    explicit CFontProgramTrueType(TTF::CTTF font);
+    // Null when the data isn't a TrueType font, or a table is missing that every reader needs.
+    [[nodiscard]] static std::unique_ptr<CFontProgramTrueType> Read(std::span<const std::uint8_t> data,
+                                                                    std::size_t offset);
 
     [[nodiscard]] OutlineFormat GetOutlineFormat() const override { return OutlineFormat::TrueType; }
     [[nodiscard]] bool IsCIDKeyed() const override { return true; }
@@ -29,6 +31,7 @@ public:
     [[nodiscard]] std::optional<CEmbeddedProgram> Write() const override;
 
 private:
+    explicit CFontProgramTrueType(TTF::CTTF font);
     void SetGlyphs(std::span<const TTF::TBytes> glyphs);
 
     std::vector<TTF::TBytes> m_glyphs; // views of the font's outlines

@@ -20,6 +20,24 @@ CCMapSubtable WriteAndRead(std::uint16_t format, const std::vector<CMapping>& ma
     return read.subtables.size() == 1 ? read.subtables[0] : CCMapSubtable();
 }
 
+// Moves each font behind the others and tells its tables so.
+std::vector<std::uint8_t> MakeCollection(const std::vector<CTTF>& fonts) {
+    std::vector<std::uint8_t> file(12 + 4 * fonts.size());
+    std::ranges::copy(std::string_view("ttcf"), file.begin());
+    common::StoreBigEndian(&file[8], static_cast<std::uint32_t>(fonts.size()));
+    for (std::size_t i = 0; i < fonts.size(); ++i) {
+        std::vector<std::uint8_t> font = fonts[i].Write();
+        const auto offset = static_cast<std::uint32_t>(file.size());
+        for (std::size_t record = 12; record < 12 + 16 * fonts[i].GetTags().size(); record += 16) {
+            std::uint8_t* const position = &font[record + 8];
+            common::StoreBigEndian(position, common::LoadBigEndian<std::uint32_t>(position) + offset);
+        }
+        common::StoreBigEndian(&file[12 + 4 * i], offset);
+        file.insert(file.end(), font.begin(), font.end());
+    }
+    return file;
+}
+
 } // namespace
 
 TEST(CMap, KeepsMappingsInEveryFormat) {
@@ -110,4 +128,22 @@ TEST(TrueTypeFile, HoldsNamesOfGlyphsAndFonts) {
     const CFontNames names = CName::Read(name.Write()).GetFontNames();
     EXPECT_EQ(names.fullName, u"Arial,Bold");
     EXPECT_EQ(names.postScriptName, u"Arial-BoldMT");
+}
+
+TEST(TrueTypeCollection, FindsItsMembersByName) {
+    std::vector<CTTF> fonts;
+    for (const std::u16string_view name : {u"One", u"", u"Two Two"}) {
+        CTTF& font = fonts.emplace_back(CTestFont().AddSquare(10).Make());
+        CName names;
+        names.AddWindowsName(6, name);
+        if (!name.empty()) font.SetTable("name", names.Write());
+    }
+    const std::vector<std::uint8_t> file = MakeCollection(fonts);
+    const std::vector<CMember> members = ReadCollection(file);
+    ASSERT_EQ(members.size(), 2u);
+    EXPECT_EQ(members[1].number, 2u);
+    EXPECT_EQ(FindMember(members, u"TwoTwo"), &members[1]);
+    EXPECT_EQ(FindMember(members, u""), &members[0]);
+    EXPECT_EQ(FindMember(members, u"one"), nullptr);
+    EXPECT_TRUE(CTTF().Read(file, members[1].offset));
 }
