@@ -109,6 +109,8 @@ public:
     // How many codes a font has that uses the program; `names` as below.
     [[nodiscard]] virtual std::size_t GetCodeCount(std::span<const std::string_view> names) const = 0;
     // The glyph of each code, kNoGlyph when it has none. Simple fonts give the names of their encoding.
+    // Viewers look for the glyphs of TrueType programs in more places than one can foresee: a document that
+    // shows a named code without a glyph must leave such a program whole.
     [[nodiscard]] virtual std::vector<std::uint16_t>
     GetCodeGlyphMap(std::size_t codes, bool isSymbolic, std::span<const std::string_view> names) const = 0;
 
