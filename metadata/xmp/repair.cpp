@@ -29,12 +29,11 @@ public:
     Repairer(CMeta& source, const CSchemaDescriptionPool& schemas, Unknown unknown)
         : m_source(source), m_schemas(schemas), m_unknown(unknown) {}
 
-    Repaired Run() {
-        m_result.meta =
-            std::make_unique<CMeta>(&m_source.GetNames()->GetUriPool(), m_source.GetParentContext());
-        m_result.meta->SetAboutUri(m_source.GetAboutUri());
+    std::unique_ptr<CMeta> Run() {
+        m_target = std::make_unique<CMeta>(&m_source.GetNames()->GetUriPool(), m_source.GetParentContext());
+        m_target->SetAboutUri(m_source.GetAboutUri());
         for (const CStructure::Property& property : m_source.GetProperties()) RepairProperty(property);
-        return std::move(m_result);
+        return std::move(m_target);
     }
 
 private:
@@ -45,34 +44,35 @@ private:
 
     void RepairProperty(const CStructure::Property& property) {
         const CPropertyDescription* description = FindDescription(property.ns, property.name);
-        if (!description && m_unknown == Unknown::Remove) return Remove(*property.node);
+        if (!description && m_unknown == Unknown::Remove)
+            return BSE::ReportError(property.node, XMP_W_SREP_RM);
         if (description && description->replacement) return Rename(property, *description->replacement);
         Store(property, property.ns, property.name, description ? description->type.get() : nullptr);
     }
 
     void Rename(const CStructure::Property& property, const CPropertyDescription::Replacement& to) {
         const CPropertyDescription* description = FindDescription(to.nameSpace, to.name);
-        if (!description) return Remove(*property.node);
+        if (!description) return BSE::ReportError(property.node, XMP_W_SREP_RM);
 
         const CNode* present = m_source.GetProperty(to.nameSpace, to.name);
-        if (!present) present = m_result.meta->GetProperty(to.nameSpace, to.name);
-        if (present && SaysTheSame(*property.node, *present))
-            return BSE::ReportError(property.node, XMP_I_SREP_RM);
-        if (present) return Remove(*property.node);
+        if (!present) present = m_target->GetProperty(to.nameSpace, to.name);
+        if (present)
+            return BSE::ReportError(property.node,
+                                    SaysTheSame(*property.node, *present) ? XMP_I_SREP_RM : XMP_W_SREP_RM);
 
         if (Store(property, to.nameSpace, to.name, description->type.get()))
             BSE::ReportError(property.node, XMP_I_SREP_MVPROP,
-                             {{"prefix", m_result.meta->GetPrefix(to.nameSpace)}, {"name", to.name}});
+                             {{"prefix", m_target->GetPrefix(to.nameSpace)}, {"name", to.name}});
     }
 
     bool Store(const CStructure::Property& property, std::string_view ns, std::string_view name,
                const CType* type) {
         CNodePtr value = Fit(*property.node, type);
         if (!value) {
-            Remove(*property.node);
+            BSE::ReportError(property.node, XMP_W_SREP_RM);
             return false;
         }
-        m_result.meta->SetProperty(ns, name, std::move(value));
+        m_target->SetProperty(ns, name, std::move(value));
         const CSchemaDescription* schema = m_schemas.GetSchema(ns);
         ChoosePrefix(m_source, property.ns, ns, schema ? schema->prefix : "");
         return true;
@@ -80,7 +80,7 @@ private:
 
     // The value as its type wants it; null when that can't be done. Without a type any value fits.
     CNodePtr Fit(CNode& node, const CType* type) {
-        if (!type) return Copy(node, *m_result.meta);
+        if (!type) return Copy(node, *m_target);
         type = m_schemas.Resolve(type);
         auto* array = dynamic_cast<CArray*>(&node);
         if (const auto* arrayType = dynamic_cast<const CArrayType*>(type))
@@ -102,7 +102,7 @@ private:
         } else if (!AllowsAnyText(type)) {
             return nullptr;
         }
-        auto copy = m_result.meta->NewLiteral(value, literal.GetLanguage());
+        auto copy = m_target->NewLiteral(value, literal.GetLanguage());
         CopyQualifiers(literal, *copy);
         return copy;
     }
@@ -112,7 +112,7 @@ private:
             BSE::ReportError(&array, XMP_I_SREP_CHARR,
                              {{"oldarr", GetArrayKindName(array.GetKind())},
                               {"newarr", GetArrayKindName(type.GetKind())}});
-        auto copy = m_result.meta->NewArray(type.GetKind());
+        auto copy = m_target->NewArray(type.GetKind());
         if (type.IsLanguageAlternative()) {
             FitLanguages(array, type, *copy);
         } else {
@@ -156,7 +156,7 @@ private:
         auto* text = dynamic_cast<CLiteral*>(item.get());
         if (text && text->GetLanguage().empty() && type.IsLanguageAlternative())
             SetDefaultLanguage(*text, node);
-        auto array = m_result.meta->NewArray(type.GetKind());
+        auto array = m_target->NewArray(type.GetKind());
         array->Append(std::move(item));
         BSE::ReportError(&node, XMP_I_SREP_GENARR, {{"arrtype", GetArrayKindName(type.GetKind())}});
         return array;
@@ -168,14 +168,14 @@ private:
     }
 
     CNodePtr FitStructure(CStructure& structure, const CStructTypeDescription& type) {
-        auto copy = m_result.meta->NewStructure();
+        auto copy = m_target->NewStructure();
         for (const CStructure::Property& field : structure.GetProperties()) {
             const CFieldDescription* description = type.fields.Find(field.name);
             const bool isWanted = description || m_unknown == Unknown::Keep;
             CNodePtr value =
                 isWanted ? Fit(*field.node, description ? description->type.get() : nullptr) : nullptr;
             if (!value) {
-                Remove(*field.node);
+                BSE::ReportError(field.node, XMP_W_SREP_RM);
                 continue;
             }
             // A field that the type doesn't know belongs to another vocabulary and stays there.
@@ -197,35 +197,30 @@ private:
             const auto* array = dynamic_cast<const CArrayType*>(m_schemas.Resolve(field.type.get()));
             if (array && field.requirement != Requirement::Optional &&
                 !structure.GetProperty(type.fieldNamespace, name))
-                structure.SetProperty(type.fieldNamespace, name, m_result.meta->NewArray(array->GetKind()));
+                structure.SetProperty(type.fieldNamespace, name, m_target->NewArray(array->GetKind()));
         }
     }
 
     // The first choice for a namespace is the prefix that everybody knows it by.
     void ChoosePrefix(CNode& reportTo, std::string_view sourceNs, std::string_view ns,
                       std::string_view preferred) {
-        if (!m_result.meta->GetPrefix(ns).empty()) return;
+        if (!m_target->GetPrefix(ns).empty()) return;
         const std::string_view old = m_source.GetPrefix(sourceNs);
-        m_result.meta->SetPrefix(ns, preferred.empty() ? old : preferred);
+        m_target->SetPrefix(ns, preferred.empty() ? old : preferred);
         if (!preferred.empty() && preferred != old)
             BSE::ReportError(&reportTo, XMP_I_SREP_CHPREFIX,
                              {{"schema", ns}, {"oldprefix", old}, {"newprefix", preferred}});
     }
 
-    void Remove(CNode& node) {
-        BSE::ReportError(&node, XMP_W_SREP_RM);
-        m_result.hasRemovedValues = true;
-    }
-
     CMeta& m_source;
     const CSchemaDescriptionPool& m_schemas;
     Unknown m_unknown;
-    Repaired m_result;
+    std::unique_ptr<CMeta> m_target;
 };
 
 } // namespace
 
-Repaired Repair(CMeta& source, const CSchemaDescriptionPool& schemas, Unknown unknown) {
+std::unique_ptr<CMeta> Repair(CMeta& source, const CSchemaDescriptionPool& schemas, Unknown unknown) {
     return Repairer(source, schemas, unknown).Run();
 }
 

@@ -161,8 +161,7 @@ void CMetadata::CopyXMP(const CMetadata& source) {
     if (!source.m_xmp) return;
     m_xmp = XMP::Copy(*source.m_xmp, &m_file);
     for (const auto& [ns, name] :
-         {std::pair(Ns::xmp, "ModifyDate"), std::pair(Ns::pdf, "ModDate"), std::pair(Ns::pdf, "Producer"),
-          std::pair(Ns::pdfaid, "part"), std::pair(Ns::pdfaid, "conformance")})
+         {std::pair(Ns::xmp, "ModifyDate"), std::pair(Ns::pdf, "ModDate"), std::pair(Ns::pdf, "Producer")})
         m_xmp->RemoveProperty(ns, name);
     RepairXMP();
 }
@@ -222,7 +221,7 @@ void CMetadata::RepairXMP() {
         XMP::WriteExtensionSchemas(XMP::GetSchemaSet(XMP::SchemaSet::PdfUA), *m_xmp);
         schemas = readSchemas();
     }
-    m_xmp = XMP::Repair(*m_xmp, schemas, isPdfA ? XMP::Unknown::Remove : XMP::Unknown::Keep).meta;
+    m_xmp = XMP::Repair(*m_xmp, schemas, isPdfA ? XMP::Unknown::Remove : XMP::Unknown::Keep);
     if (isPdfA && !XMP::Validate(*m_xmp, known)) m_xmp.reset();
     if (!m_xmp) return;
     if (isPdfA) JoinCreators(*m_xmp);
@@ -286,8 +285,8 @@ void CMetadata::Identify() {
         xmp.SetText(Ns::pdfaid, "part", std::to_string(m_version.GetPart()));
         xmp.SetText(Ns::pdfaid, "conformance", levels[static_cast<std::size_t>(m_version.GetConformance())]);
     } else {
-        xmp.RemoveProperty(Ns::pdfaid, "part");
-        xmp.RemoveProperty(Ns::pdfaid, "conformance");
+        for (const XMP::CStructure::Property& property : xmp.GetProperties())
+            if (property.ns == Ns::pdfaid) xmp.RemoveProperty(property.ns, property.name);
     }
 
     const CDate written(m_info["ModDate"]);

@@ -26,7 +26,7 @@ public:
     void SetInfoDictionary(CObjectPtr info) { m_info = std::move(info); }
     // Null when there is none, or none that could be read.
     [[nodiscard]] const XMP::CMeta* GetXMP() const { return m_xmp.get(); }
-    // Takes over that of another document, apart from when and by what it was written and its claim of PDF/A.
+    // Takes over that of another document, apart from when and by what it was written.
     void CopyXMP(const CMetadata& source);
     // The PDF/A level that the XMP claims; none when it claims none that we know.
     [[nodiscard]] CVersion GetIdentification() const;

@@ -45,6 +45,15 @@ std::string MakePdf(std::size_t contentLength = 10, const std::string& catalogEn
            "\n%%EOF\n";
 }
 
+// The metadata are the page's content, which nobody looks at.
+std::string MakePdfA() {
+    const std::string claim =
+        "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
+        "xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='1' pdfaid:conformance='B'/></rdf:RDF>";
+    std::string pdf = MakePdf(claim.size(), "/Metadata 4 0 R");
+    return pdf.replace(pdf.find("%%%%%"), claim.size(), claim);
+}
+
 std::string ReadFile(const std::filesystem::path& path) {
     std::ostringstream content;
     content << std::ifstream(path, std::ios::binary).rdbuf();
@@ -155,16 +164,10 @@ TEST_F(Document, ThatCannotBeSavedLosesNothing) {
     EXPECT_TRUE(save(Out().c_str()));
 }
 
-// The metadata are the page's content, which nobody looks at.
 TEST_F(Document, ThatClaimsPDFAIsNotEncryptedOverAnotherFile) {
-    const std::string claim =
-        "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
-        "xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='1' pdfaid:conformance='B'/></rdf:RDF>";
-    std::string pdf = MakePdf(claim.size(), "/Metadata 4 0 R");
-    pdf.replace(pdf.find("%%%%%"), claim.size(), claim);
     std::ofstream(Out(), std::ios::binary) << "precious";
     const Handle handle = Create();
-    ASSERT_TRUE(OpenMemory(handle, pdf));
+    ASSERT_TRUE(OpenMemory(handle, MakePdfA()));
     EXPECT_FALSE(KalvexSaveAsA(handle.get(), Out().c_str(), "user", nullptr, ePermNoEncryption));
     EXPECT_EQ(KalvexGetErrorCode(handle.get()), PDF_W_NOENCRYPTION);
     EXPECT_EQ(ReadFile(Out()), "precious");
@@ -221,6 +224,32 @@ TEST_F(Document, CarriesTheEntriesThatItWasGiven) {
     EXPECT_TRUE(KalvexSetInfoEntryA(handle.get(), "Title", "\u010Cesk\u00FD"));
     ASSERT_TRUE(KalvexSaveAsA(handle.get(), Out().c_str(), nullptr, nullptr, ePermNoEncryption));
     EXPECT_NE(RunCommand("pdfinfo " + Out()).find("\u010Cesk\u00FD"), std::string::npos);
+}
+
+// A claim of PDF/A falls when the two differ.
+TEST_F(Document, SaysTheSameInItsDictionaryAndItsMetadata) {
+    const Handle handle = Create();
+    ASSERT_TRUE(OpenMemory(handle, MakePdfA()));
+    for (const auto& [key, value] : {std::pair("Title", "\u010Cesk\u00FD & <b>"),
+                                     {"Author", "Ann"},
+                                     {"Subject", "s"},
+                                     {"Keywords", "a; b"},
+                                     {"Creator", "c"},
+                                     {"CreationDate", "D:20200102030405Z"}})
+        EXPECT_TRUE(KalvexSetInfoEntryA(handle.get(), key, value));
+    ASSERT_TRUE(KalvexSaveAsA(handle.get(), Out().c_str(), nullptr, nullptr, ePermNoEncryption));
+
+    const std::string xmp =
+        RunCommand("pdfinfo -meta " + Out() + " | sed 's/&lt;/</g; s/&gt;/>/g; s/&amp;/\\&/g'");
+    std::istringstream info(RunCommand("TZ=UTC0 pdfinfo -isodates " + Out() + " | head -8"));
+    int count = 0;
+    for (std::string line; std::getline(info, line); ++count) {
+        std::string value =
+            line.substr(std::min(line.find_first_not_of(' ', line.find(':') + 1), line.size()));
+        if (line.find("Date:") != line.npos) value.resize(std::min<std::size_t>(value.size(), 19));
+        EXPECT_NE(xmp.find('>' + value), xmp.npos) << line << '\n' << xmp;
+    }
+    EXPECT_EQ(count, 8);
 }
 
 TEST(Handles, WorkSideBySide) {

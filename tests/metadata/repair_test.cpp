@@ -19,15 +19,14 @@ namespace {
 struct Outcome {
     std::string metadata;
     Codes codes;
-    bool hasRemovedValues;
 };
 
 Outcome RunRepair(const char* notation, const CSchemaDescriptionPool& schemas, Unknown unknown) {
     CReports reports;
     const auto source = ReadNotation(notation, &reports);
-    const Repaired repaired = Repair(*source, schemas, unknown);
+    const auto repaired = Repair(*source, schemas, unknown);
     EXPECT_EQ(ShowNotation(*source), notation) << "the source must stay as it is";
-    return {ShowNotation(*repaired.meta), reports.codes, repaired.hasRemovedValues};
+    return {ShowNotation(*repaired), reports.codes};
 }
 
 } // namespace
@@ -53,7 +52,6 @@ TEST(Repair, BringsValuesIntoTheFormOfTheirTypes) {
         const char* source;
         const char* repaired;
         Codes codes;
-        bool hasRemovedValues = false;
     } cases[] = {
         {"dc:title=alt(a@x-default; b@de); dc:creator=seq(Ann); xmp:Rating=3",
          "dc:title=alt(a@x-default; b@de); dc:creator=seq(Ann); xmp:Rating=3",
@@ -71,15 +69,15 @@ TEST(Repair, BringsValuesIntoTheFormOfTheirTypes) {
          {XMP_I_SREP_LANG, XMP_I_SREP_RM, XMP_W_SREP_RM}},
         // Built-in values.
         {"xmpRights:Marked=true", "xmpRights:Marked=True", {XMP_I_SREP_CHVAL}},
-        {"xmp:Rating=good", "", {XMP_W_SREP_RM}, true},
-        {"xmp:Label=bag(a)", "", {XMP_W_SREP_RM}, true},
+        {"xmp:Rating=good", "", {XMP_W_SREP_RM}},
+        {"xmp:Label=bag(a)", "", {XMP_W_SREP_RM}},
         // Deprecated properties.
         {"pdf:Author=Ann",
          "dc:creator=seq(Ann)",
          {XMP_I_SREP_GENARR, XMP_I_SREP_CHPREFIX, XMP_I_SREP_MVPROP}},
         {"dc:creator=seq(Ann); pdf:Author=Ann", "dc:creator=seq(Ann)", {XMP_I_SREP_RM}},
         {"pdf:Title=a; dc:title=alt(a@x-default)", "dc:title=alt(a@x-default)", {XMP_I_SREP_RM}},
-        {"dc:creator=seq(Ann); pdf:Author=Bob", "dc:creator=seq(Ann)", {XMP_W_SREP_RM}, true},
+        {"dc:creator=seq(Ann); pdf:Author=Bob", "dc:creator=seq(Ann)", {XMP_W_SREP_RM}},
         // Prefixes and structures.
         {"xap:Label=a; xap:Rating=1", "xmp:Label=a; xmp:Rating=1", {XMP_I_SREP_CHPREFIX}},
         {"xmpTPg:MaxPageSize={stRef:w=+1; stDim:unit=mm}",
@@ -93,7 +91,6 @@ TEST(Repair, BringsValuesIntoTheFormOfTheirTypes) {
         const Outcome outcome = RunRepair(test.source, GetSchemaSet(SchemaSet::Xmp2005), Unknown::Keep);
         EXPECT_EQ(outcome.metadata, test.repaired);
         EXPECT_EQ(outcome.codes, test.codes) << test.source;
-        EXPECT_EQ(outcome.hasRemovedValues, test.hasRemovedValues) << test.source;
     }
 }
 
@@ -102,7 +99,6 @@ TEST(Repair, RemovesWhatPdfADoesNotKnow) {
                                       GetSchemaSet(SchemaSet::PdfA2), Unknown::Remove);
     EXPECT_EQ(outcome.metadata, "xmpTPg:MaxPageSize={stDim:w=1}");
     EXPECT_EQ(outcome.codes, (Codes{XMP_W_SREP_RM, XMP_W_SREP_RM, XMP_W_SREP_RM}));
-    EXPECT_TRUE(outcome.hasRemovedValues);
 }
 
 // A PDF/A file whose repaired metadata don't pass loses them all, so the two must agree.
@@ -128,10 +124,9 @@ TEST(Validator, AcceptsRepairedMetadataWithSchemasOfTheirOwn) {
         for (int run = 0; run < 2; ++run) {
             CSchemaDescriptionPool schemas(&GetSchemaSet(set));
             ReadExtensionSchemas(*meta, schemas);
-            Repaired repaired = Repair(*meta, schemas, Unknown::Remove);
-            EXPECT_FALSE(repaired.hasRemovedValues);
-            EXPECT_TRUE(Validate(*repaired.meta, GetSchemaSet(set)));
-            meta = std::move(repaired.meta);
+            auto repaired = Repair(*meta, schemas, Unknown::Remove);
+            EXPECT_TRUE(Validate(*repaired, GetSchemaSet(set)));
+            meta = std::move(repaired);
         }
         EXPECT_EQ(reports.codes, Codes{});
         EXPECT_TRUE(
