@@ -39,7 +39,8 @@ bool CAPIHandle::SaveAs(std::u16string_view path, const PDF::CProtection& protec
     if (!m_optimizer.GetInput().IsOpen() || !m_optimizer.CanProtect(protection)) return false;
     BSE::COutputFile file(path);
     if (file.IsValid() && !m_optimizer.SaveAs(file.GetStream(), protection)) {
-        if (file.GetStream()->HasFailed()) BSE::ReportError(this, PDF_E_FILECREATE);
+        const bool isExplained = GetLastCode() >> 31;
+        if (!isExplained && file.GetStream()->HasFailed()) BSE::ReportError(this, PDF_E_FILECREATE);
         return false;
     }
     if (file.IsValid() && file.Commit()) return true;

@@ -1,6 +1,7 @@
 // Lists, requests and entries for the open document, and what acts for the whole process.
 #include "api/handle.h"
 #include "api/text.h"
+#include "base/date.h"
 #include "pdf/core/file.h"
 #include "pdf/core/library.h"
 
@@ -19,11 +20,26 @@ bool UnembedFont(CAPIHandle* handle, const Character* name) {
                 [&](CAPIHandle& api) { return name && api.GetOptimizer().UnembedFont(GetText(name)); });
 }
 
+// From PDF's own form or from digits with separators, as people write dates. False for anything else.
+bool MakePdfDate(std::u16string& text) {
+    BSE::CDate date;
+    bool isClean = false;
+    if (!date.Parse(std::u16string_view(text), BSE::DateStyle::Lenient, &isClean) || !isClean ||
+        !date.IsReal())
+        return false;
+    text = BSE::ToUtf16(date.Format(BSE::DateStyle::Pdf));
+    return true;
+}
+
 template <typename Character>
 bool SetInfoEntry(CAPIHandle* handle, const Character* key, const Character* value) {
     return Call(handle, [&](CAPIHandle& api) {
         if (!key || !value) return false;
-        api.GetOptimizer().SetInfoEntry(GetText(key), GetText(value));
+        const std::u16string name = GetText(key);
+        std::u16string text = GetText(value);
+        const bool isDate = name == u"CreationDate" || name == u"ModDate";
+        if (isDate && !MakePdfDate(text)) return false;
+        api.GetOptimizer().SetInfoEntry(name, text);
         return true;
     });
 }

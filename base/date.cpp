@@ -212,6 +212,10 @@ std::uint16_t CompletePrecision(const CDate& date, DateStyle style) {
     return precision;
 }
 
+std::chrono::year_month_day ToCalendar(const CDate& date) {
+    return {std::chrono::year(date.year), std::chrono::month(date.month), std::chrono::day(date.day)};
+}
+
 std::string FormatRfc1123(CDate date) {
     date.UpdateDayOfWeek();
     std::string text(GetDayName(date.dayOfWeek));
@@ -235,9 +239,12 @@ void CDate::SetLocalTime(std::optional<std::int64_t> unixMs, std::uint16_t preci
 }
 
 void CDate::UpdateDayOfWeek() {
-    using namespace std::chrono;
-    const year_month_day date{std::chrono::year(year), std::chrono::month(month), std::chrono::day(day)};
-    dayOfWeek = date.ok() ? static_cast<std::uint16_t>(weekday(sys_days(date)).c_encoding() + 1) : 0;
+    const std::chrono::year_month_day date = ToCalendar(*this);
+    dayOfWeek = date.ok() ? static_cast<std::uint16_t>(std::chrono::weekday(date).c_encoding() + 1) : 0;
+}
+
+bool CDate::IsReal() const {
+    return ToCalendar(*this).ok() && hour < 24 && minute < 60 && second <= 60 && std::abs(offset) < 24 * 60;
 }
 
 bool CDate::Parse(std::string_view text, DateStyle style, bool* strict) {

@@ -47,6 +47,8 @@ public:
 
     void Clear() { *this = CDate(); }
     [[nodiscard]] bool IsSet() const { return year || month || day || hour || minute || second || offset; }
+    // A day that the calendar has, and a time that clocks show.
+    [[nodiscard]] bool IsReal() const;
 
     // From milliseconds since 1970, or now. `precision` chooses the fields that are filled.
     void FromFileTime(std::optional<std::int64_t> unixMs, std::uint16_t precision); // in UTC

@@ -55,6 +55,10 @@ void CErrorProperties::SetText(std::string_view name, std::string_view text) {
     Set(name, ToUtf16(text));
 }
 
+void CErrorProperties::Remove(std::string_view name) {
+    std::erase_if(m_properties, [&](const Property& property) { return property.name == name; });
+}
+
 const CErrorProperties::Property* CErrorProperties::Find(std::string_view name) const {
     const auto found = std::ranges::find(m_properties, name, &Property::name);
     return found == m_properties.end() ? nullptr : &*found;

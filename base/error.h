@@ -40,6 +40,9 @@ public:
     // Bytes from a file may be no valid UTF-8: they are converted leniently, never refused.
     void SetText(std::string_view name, std::string_view text);
 
+    // Whoever knows better may set the property anew behind this.
+    void Remove(std::string_view name);
+
     [[nodiscard]] const Property* Find(std::string_view name) const;
     [[nodiscard]] const std::vector<Property>& GetAll() const { return m_properties; }
 

@@ -11,7 +11,7 @@
 
 namespace BSE {
 
-enum class TraceSeverity : char { Error = 'E', Information = 'I', Detail = 'D' };
+enum class TraceSeverity : char { Error = 'E', Warning = 'W', Information = 'I', Detail = 'D' };
 
 // Where records go; owned by the tracer.
 class CTraceOutput {

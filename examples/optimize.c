@@ -1,65 +1,76 @@
 /* Writes a smaller copy of a PDF: optimize [NAME=VALUE ...] IN OUT
  * A host like any other: it knows the library by its public header alone. */
+#define _POSIX_C_SOURCE 200809L
 #include <kalvex.h>
 
 #include <errno.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/stat.h>
 
 typedef struct {
     const char* name;
+    const char* meaning;
     int32_t (*get)(KalvexHandle);
     void (*set)(KalvexHandle, int32_t);
 } Option;
 
 typedef struct {
     const char* name;
+    const char* meaning;
     float (*get)(KalvexHandle);
     void (*set)(KalvexHandle, float);
 } Resolution;
 
-#define ACCESSORS(name)                                                                                      \
-    { #name, KalvexGet##name, KalvexSet##name }
+#define ACCESSORS(name, meaning)                                                                             \
+    { #name, meaning, KalvexGet##name, KalvexSet##name }
 
 static const Option options[] = {
-    ACCESSORS(BitonalCompression),
-    ACCESSORS(BitonalCompressions),
-    ACCESSORS(ClipImages),
-    ACCESSORS(ColorCompression),
-    ACCESSORS(ColorConversion),
-    ACCESSORS(ContinuousCompressions),
-    ACCESSORS(ConvertToCFF),
-    ACCESSORS(DitheringMode),
-    ACCESSORS(ExtractFonts),
-    ACCESSORS(ExtractImages),
-    ACCESSORS(FlattenSignatureFields),
-    ACCESSORS(ForceCompressionTypes),
-    ACCESSORS(ForceRecompression),
-    ACCESSORS(ImageQuality),
-    ACCESSORS(ImageStratConserv),
-    ACCESSORS(IndexedCompressions),
-    ACCESSORS(Linearize),
-    ACCESSORS(MergeEmbeddedFonts),
-    ACCESSORS(MonochromeCompression),
-    ACCESSORS(MrcLayerCompression),
-    ACCESSORS(MrcLayerQuality),
-    ACCESSORS(MrcMaskCompression),
-    ACCESSORS(MrcPictCompression),
-    ACCESSORS(MrcRecognizePictures),
-    ACCESSORS(OptimizeResources),
-    ACCESSORS(ReduceColorComplexity),
-    ACCESSORS(RemoveImages),
-    ACCESSORS(RemoveRedundantObjects),
-    ACCESSORS(RemoveStandardFonts),
-    ACCESSORS(Strip),
-    ACCESSORS(SubsetFonts),
+    ACCESSORS(BitonalCompression, "of black-and-white images: a compression, see below"),
+    ACCESSORS(BitonalCompressions, "the same, when several are allowed: a sum, see below"),
+    ACCESSORS(IndexedCompressions, "of images with a palette: a sum"),
+    ACCESSORS(ColorCompression, "of colour and gray images: a compression"),
+    ACCESSORS(MonochromeCompression, "another name for ColorCompression"),
+    ACCESSORS(ContinuousCompressions, "of colour and gray images: a sum; 512 splits scans into layers"),
+    ACCESSORS(ForceCompressionTypes, "1: leave no other compressions than the allowed ones"),
+    ACCESSORS(ForceRecompression, "1: compress every image anew"),
+    ACCESSORS(ImageStratConserv, "1: compress anew only what changes or is forced"),
+    ACCESSORS(ImageQuality, "0 to 100, for lossy compressions"),
+    ACCESSORS(ColorConversion, "0 none, 1 RGB, 2 CMYK, 3 gray"),
+    ACCESSORS(DitheringMode, "of black-and-white images: 0 none, 1 Floyd-Steinberg"),
+    ACCESSORS(ReduceColorComplexity, "1: store images with no more colours and bits than they use"),
+    ACCESSORS(ClipImages, "1: cut off what no page shows"),
+    ACCESSORS(RemoveImages, "1: leave out all images"),
+    ACCESSORS(ExtractImages, "1: write all images to files in the current folder"),
+    ACCESSORS(MrcMaskCompression, "of scans in layers, the mask: a compression"),
+    ACCESSORS(MrcLayerCompression, "the layers: a compression"),
+    ACCESSORS(MrcLayerQuality, "0 to 100"),
+    ACCESSORS(MrcPictCompression, "pictures among the text: a compression"),
+    ACCESSORS(MrcRecognizePictures, "1: look for pictures among the text"),
+    ACCESSORS(Strip, "parts to leave out: a sum, see below"),
+    ACCESSORS(FlattenSignatureFields, "1: draw signatures into the pages"),
+    ACCESSORS(RemoveRedundantObjects, "1: store equal objects once"),
+    ACCESSORS(OptimizeResources, "1: write the content of pages anew, with the resources that it uses"),
+    ACCESSORS(Linearize, "1: arrange the file for fast display over a network"),
+    ACCESSORS(SubsetFonts, "1: keep only the glyphs that are used"),
+    ACCESSORS(MergeEmbeddedFonts, "1: join fonts that are parts of one"),
+    ACCESSORS(RemoveStandardFonts, "1: leave out the 14 fonts that every viewer has"),
+    ACCESSORS(ConvertToCFF, "1: store Type 1 fonts in the compact format"),
+    ACCESSORS(ExtractFonts, "1: write all fonts to files in the current folder"),
 };
 
+/* In dots per inch. */
 static const Resolution resolutions[] = {
-    ACCESSORS(ResolutionDPI),           ACCESSORS(ThresholdDPI),           ACCESSORS(BitonalResolutionDPI),
-    ACCESSORS(BitonalThresholdDPI),     ACCESSORS(ColorResolutionDPI),     ACCESSORS(ColorThresholdDPI),
-    ACCESSORS(MonochromeResolutionDPI), ACCESSORS(MonochromeThresholdDPI), ACCESSORS(MrcLayerResolutionDPI),
+    ACCESSORS(ThresholdDPI, "images above it are scaled down; -1 for none"),
+    ACCESSORS(ResolutionDPI, "and to this"),
+    ACCESSORS(BitonalThresholdDPI, "of black-and-white images alone"),
+    ACCESSORS(BitonalResolutionDPI, ""),
+    ACCESSORS(MonochromeThresholdDPI, "of gray images alone"),
+    ACCESSORS(MonochromeResolutionDPI, ""),
+    ACCESSORS(ColorThresholdDPI, "of colour images alone"),
+    ACCESSORS(ColorResolutionDPI, ""),
+    ACCESSORS(MrcLayerResolutionDPI, "of the layers of scans"),
 };
 
 static const struct {
@@ -73,9 +84,9 @@ static const struct {
 
 /* What isn't an option of the handle but an argument of opening and saving. */
 typedef struct {
-    const char* password;
-    const char* userPassword;
-    const char* ownerPassword;
+    char16_t* password;
+    char16_t* userPassword;
+    char16_t* ownerPassword;
     int32_t permissions;
 } Access;
 
@@ -83,17 +94,53 @@ static void PrintHelp(KalvexHandle handle) {
     size_t i;
     puts("optimize [NAME=VALUE ...] IN OUT\n"
          "Writes a smaller copy of the PDF IN, a file or an http URL, to OUT.\n\n"
-         "  Password                 of the input, when it has one\n"
+         "  Password                  of the input, when it has one\n"
          "  UserPassword, OwnerPassword, Permissions\n"
-         "                           protect the output; permissions are a sum of 4 print, 8 modify,\n"
-         "                           16 copy, 32 annotate, 256 fill forms, 512 accessibility,\n"
-         "                           1024 assemble, 2048 print in high quality\n"
-         "  Profile                  0 default, 1 web, 2 print, 3 smallest file, 4 scans in layers;\n"
-         "                           give it first, since it sets all other options\n\n"
-         "Options and their defaults:");
-    for (i = 0; i < COUNT(options); ++i) printf("  %-24s %d\n", options[i].name, (int)options[i].get(handle));
+         "                            protect the output; permissions are a sum of 4 print, 8 modify,\n"
+         "                            16 copy, 32 annotate, 256 fill forms, 512 accessibility,\n"
+         "                            1024 assemble, 2048 print in high quality\n"
+         "  Profile                   0 default, 1 web, 2 print, 3 smallest file, 4 scans in layers;\n"
+         "                            give it first, since it sets all other options\n\n"
+         "Options, their defaults and what their values mean:");
+    for (i = 0; i < COUNT(options); ++i)
+        printf("  %-25s [%d] %s\n", options[i].name, (int)options[i].get(handle), options[i].meaning);
     for (i = 0; i < COUNT(resolutions); ++i)
-        printf("  %-24s %g\n", resolutions[i].name, resolutions[i].get(handle));
+        printf("  %-25s [%g] %s\n", resolutions[i].name, resolutions[i].get(handle), resolutions[i].meaning);
+    puts("\nCompressions: 0 none, 1 JPEG, 2 Flate, 3 LZW, 4 Group 3, 5 Group 3 two-dimensional, 6 Group 4,\n"
+         "  7 JBIG2, 8 JPEG 2000, 10 as it is. In sums the same in this order:\n"
+         "  1, 2, 4, 8, 16, 32, 64, 128, 256, 1024\n"
+         "Parts to strip: 1 article threads, 2 metadata, 4 notes of other programs, 8 structure,\n"
+         "  16 thumbnails, 32 web capture, 64 alternate images, 128 forms, 256 links, 512 annotations,\n"
+         "  1024 output intents");
+}
+
+/* UTF-8 to UTF-16. Names of files may hold other bytes too: each becomes 0xDC00 plus its value. Ends the
+ * program when there is no memory. */
+static char16_t* ToWide(const char* text) {
+    const unsigned char* from = (const unsigned char*)text;
+    char16_t* const wide = malloc((strlen(text) + 1) * sizeof *wide);
+    char16_t* to = wide;
+    if (!wide) exit(EXIT_FAILURE);
+    while (*from) {
+        static const uint32_t least[] = {0, 0x80, 0x800, 0x10000};
+        const int more = *from < 0x80 ? 0 : *from >= 0xF0 ? 3 : *from >= 0xE0 ? 2 : 1;
+        uint32_t character = more == 0 ? *from : *from & (0x3Fu >> more);
+        int i = 1;
+        for (; i <= more && (from[i] & 0xC0) == 0x80; ++i) character = character << 6 | (from[i] & 0x3Fu);
+        if (i <= more || (*from & 0xC0) == 0x80 || *from >= 0xF8 || character < least[more] ||
+            character > 0x10FFFF || (character >= 0xD800 && character <= 0xDFFF)) {
+            *to++ = (char16_t)(0xDC00 + *from++);
+            continue;
+        }
+        if (character >= 0x10000) {
+            *to++ = (char16_t)(0xD7C0 + (character >> 10));
+            character = 0xDC00 + (character & 0x3FF);
+        }
+        *to++ = (char16_t)character;
+        from += i;
+    }
+    *to = 0;
+    return wide;
 }
 
 static int SetNumber(KalvexHandle handle, const char* name, const char* value, Access* access) {
@@ -139,11 +186,11 @@ static int Set(KalvexHandle handle, char* argument, Access* access) {
     *equals = '\0';
     value = equals + 1;
     if (strcmp(argument, "Password") == 0)
-        access->password = value;
+        access->password = ToWide(value);
     else if (strcmp(argument, "UserPassword") == 0)
-        access->userPassword = value;
+        access->userPassword = ToWide(value);
     else if (strcmp(argument, "OwnerPassword") == 0)
-        access->ownerPassword = value;
+        access->ownerPassword = ToWide(value);
     else if (!SetNumber(handle, argument, value, access) && !SetResolution(handle, argument, value)) {
         *equals = '=';
         return 0;
@@ -151,28 +198,26 @@ static int Set(KalvexHandle handle, char* argument, Access* access) {
     return 1;
 }
 
-/* -1 for what isn't a file. */
-static long GetSize(const char* path) {
-    long size = -1;
-    FILE* const file = fopen(path, "rb");
-    if (!file) return -1;
-    if (fseek(file, 0, SEEK_END) == 0) size = ftell(file);
-    fclose(file);
-    return size;
+/* -1 for what isn't a file: whoever opens a pipe takes its data. */
+static long long GetSize(const char* path) {
+    struct stat status;
+    return stat(path, &status) == 0 && S_ISREG(status.st_mode) ? (long long)status.st_size : -1;
 }
 
-static void PrintSizes(long before, long after) {
+/* To the standard error, like all that the program tells: the PDF may go to the standard output. */
+static void PrintSizes(long long before, long long after) {
+    if (after < 0) return;
     if (before <= 0) {
-        printf("%ld bytes\n", after);
+        fprintf(stderr, "%lld bytes\n", after);
         return;
     }
-    printf("%ld -> %ld bytes", before, after);
+    fprintf(stderr, "%lld -> %lld bytes", before, after);
     if (after < before)
-        printf(", %.1f %% smaller\n", 100.0 * (double)(before - after) / (double)before);
+        fprintf(stderr, ", %.1f %% smaller\n", 100.0 * (double)(before - after) / (double)before);
     else if (after > before)
-        printf(", %.1f %% LARGER\n", 100.0 * (double)(after - before) / (double)before);
+        fprintf(stderr, ", %.1f %% LARGER\n", 100.0 * (double)(after - before) / (double)before);
     else
-        puts(", the same size");
+        fputs(", the same size\n", stderr);
 }
 
 static void PrintError(const char* what, uint32_t code) {
@@ -184,21 +229,19 @@ static void PrintError(const char* what, uint32_t code) {
 }
 
 static int Optimize(KalvexHandle handle, const char* in, const char* out, const Access* access) {
-    const long before = GetSize(in);
-    uint32_t code;
-    if (!KalvexOpenA(handle, in, access->password)) {
-        PrintError(in, KalvexGetErrorCode(handle));
-        return 0;
-    }
-    if (!KalvexSaveAsA(handle, out, access->userPassword, access->ownerPassword, access->permissions)) {
-        PrintError(out, KalvexGetErrorCode(handle));
-        return 0;
-    }
-    /* An error after all: the file is sound, but something that was asked for couldn't be done. */
-    code = KalvexGetErrorCode(handle);
-    if (code >> 31) PrintError(out, code);
-    PrintSizes(before, GetSize(out));
-    return 1;
+    const long long before = GetSize(in);
+    char16_t* const wideIn = ToWide(in);
+    char16_t* const wideOut = ToWide(out);
+    const int isOpen = KalvexOpenW(handle, wideIn, access->password);
+    const int isSaved = isOpen && KalvexSaveAsW(handle, wideOut, access->userPassword, access->ownerPassword,
+                                                access->permissions);
+    const uint32_t code = KalvexGetErrorCode(handle);
+    free(wideIn);
+    free(wideOut);
+    /* After a save an error tells that something that was asked for couldn't be done; the file is sound. */
+    if (!isSaved || code >> 31) PrintError(isOpen ? out : in, code);
+    if (isSaved) PrintSizes(before, GetSize(out));
+    return isSaved;
 }
 
 int main(int argc, char** argv) {
@@ -221,6 +264,9 @@ int main(int argc, char** argv) {
         }
         done = done && Optimize(handle, argv[argc - 2], argv[argc - 1], &access);
     }
+    free(access.password);
+    free(access.userPassword);
+    free(access.ownerPassword);
     KalvexDestroyObject(handle);
     KalvexUnInitialize();
     return done ? EXIT_SUCCESS : EXIT_FAILURE;

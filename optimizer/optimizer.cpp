@@ -1,6 +1,7 @@
 #include "optimizer/optimizer.h"
 
 #include "base/errorcodes.h"
+#include "base/passwordprotection.h"
 #include "optimizer/copypass.h"
 #include "pdf/core/error.h"
 
@@ -34,8 +35,12 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
 }
 
 bool COptimizer::CanProtect(const CProtection& protection) {
-    if (!protection.IsWanted() || !GetOutputVersion().IsPDFA()) return true;
-    BSE::ReportError(m_errors, PDF_W_NOENCRYPTION);
+    if (!protection.IsWanted()) return true;
+    const std::int32_t revision = protection.streamFilter == "AESV3" ? 5 : 3;
+    const bool isEncodable = BSE::PreparePassword(protection.userPassword.GetBytes(), revision) &&
+                             BSE::PreparePassword(protection.ownerPassword.GetBytes(), revision);
+    if (isEncodable && !GetOutputVersion().IsPDFA()) return true;
+    BSE::ReportError(m_errors, isEncodable ? PDF_W_NOENCRYPTION : PDF_E_ENCPARAM);
     return false;
 }
 

@@ -11,9 +11,10 @@
  * at a time may use it; other handles may be at work beside it. Options stay set from one document to the
  * next.
  *
- * Functions that end in W take UTF-16, those that end in A take UTF-8. Passwords given to the latter are
- * bytes that go to the document as they are. A BOOL is 1 for success and 0 for failure; without a handle all
- * functions answer 0 and do nothing else. */
+ * Functions that end in W take UTF-16, those that end in A take UTF-8. Bytes of a path that aren't UTF-8 are
+ * 0xDC00 plus their value in UTF-16. Passwords given to the A functions are bytes that go to the document as
+ * they are: people's passwords belong to the W functions. A BOOL is 1 for success and 0 for failure; without
+ * a handle all functions answer 0 and do nothing else. */
 #ifndef KALVEX_H
 #define KALVEX_H
 
@@ -71,8 +72,9 @@ KALVEX_API KalvexBOOL KalvexOpenMemA(KalvexHandle handle, const void* data, uint
 KALVEX_API KalvexBOOL KalvexClose(KalvexHandle handle);
 KALVEX_API int32_t KalvexGetPageCount(KalvexHandle handle);
 
-/* What stood at the path is replaced, unless it is the open document itself: that is refused. A save that
- * fails on the way leaves no file. Passwords may be NULL; permissions are bits of TPDFPermission. */
+/* What stood at the path stays there until the new document is complete, and for good when the save fails.
+ * The open document itself can't be replaced. Passwords may be NULL; permissions are bits of TPDFPermission.
+ */
 KALVEX_API KalvexBOOL KalvexSaveAsW(KalvexHandle handle, const char16_t* path, const char16_t* userPassword,
                                     const char16_t* ownerPassword, int32_t permissions);
 KALVEX_API KalvexBOOL KalvexSaveAsA(KalvexHandle handle, const char* path, const char* userPassword,
@@ -99,7 +101,8 @@ KALVEX_API KalvexBOOL KalvexRenameFontA(KalvexHandle handle, const char* name, c
 KALVEX_API KalvexBOOL KalvexUnembedFontW(KalvexHandle handle, const char16_t* name);
 KALVEX_API KalvexBOOL KalvexUnembedFontA(KalvexHandle handle, const char* name);
 /* "Title", "Author", "Subject", "Keywords", "Creator", "Producer", "CreationDate", "ModDate" or a key of your
- * own, for all saves from now on. */
+ * own, for all saves from now on. Dates are written as 2024-03-05, 2024-03-05T14:05:09+01:00 or in PDF's form;
+ * anything else is refused. */
 KALVEX_API KalvexBOOL KalvexSetInfoEntryW(KalvexHandle handle, const char16_t* key, const char16_t* value);
 KALVEX_API KalvexBOOL KalvexSetInfoEntryA(KalvexHandle handle, const char* key, const char* value);
 /* "1.0" to "1.7": the least version that the output will have. Call it after opening. */

@@ -183,6 +183,7 @@ CDCTDecodeFilter::~CDCTDecodeFilter() = default;
 bool CDCTDecodeFilter::Check(bool succeeded) {
     if (succeeded) return true;
     m_atEnd = true;
+    SetFailed();
     const std::unique_ptr<Codec> failed = std::move(m_codec);
     failed->errors.Report(reinterpret_cast<jpeg_common_struct&>(failed->jpeg), m_context);
     return false;
@@ -243,6 +244,7 @@ bool CDCTDecodeFilter::DecodeRow(unsigned char* to) {
             })))
             return false;
         if (jpeg.output_scanline > before) return true;
+        SetFailed(); // rows are missing
     }
     m_atEnd = true;
     return false;

@@ -244,8 +244,10 @@ bool CCCITTFaxDecodeFilter::DecodeUncompressed() {
 // Where no run begins. An EOL or the end of the data merely ends the row.
 void CCCITTFaxDecodeFilter::EndDamagedRun() {
     if (!m_bits.Need(kExtensionBits) || m_bits.IsAtEndOfLine()) return;
-    if (m_damagedRows++ == m_parameters.DamagedRowsBeforeError)
+    if (m_damagedRows++ == m_parameters.DamagedRowsBeforeError) {
+        SetFailed();
         ReportError(m_context, m_bits.Peek(9) == 1 ? BSE_ERROR_CCITT_1DEXT : BSE_ERROR_CCITT_HUF1D);
+    }
     m_bits.SkipToEndOfLine();
     m_column = std::max(m_column, 0);
 }
@@ -253,6 +255,7 @@ void CCCITTFaxDecodeFilter::EndDamagedRun() {
 // Where no mode of two-dimensional coding begins.
 void CCCITTFaxDecodeFilter::EndDamagedRow() {
     if (!m_bits.Need(kExtensionBits) || m_bits.IsAtEndOfLine()) return;
+    SetFailed();
     ReportError(m_context,
                 m_bits.Peek(common::kFaxModeBits) == 1 ? BSE_ERROR_CCITT_2DEXT : BSE_ERROR_CCITT_HUF2D);
     m_bits.SkipToEndOfLine();

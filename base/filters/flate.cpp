@@ -41,6 +41,7 @@ CFlateDecodeFilter::~CFlateDecodeFilter() {
 void CFlateDecodeFilter::Fail(int result) {
     m_result = result;
     m_atEnd = true;
+    SetFailed();
     ReportError(m_context, std::make_unique<CFlateError>(result));
 }
 
@@ -94,6 +95,7 @@ std::uint64_t CFlateDecodeFilter::Read(unsigned char* to, std::uint64_t count) {
 }
 
 bool CFlateDecodeFilter::Recover() {
+    SetFailed(); // something is missing, even if decoding goes on
     if (inflateSync(m_zlib.get()) == Z_OK) return true;
     Fail(Z_DATA_ERROR);
     // Hosts tell damage at the end of the data from damage before it by the second code.

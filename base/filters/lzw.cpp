@@ -75,6 +75,7 @@ void CLZWDecodeFilter::Expand(int code, unsigned char* to) const {
 
 void CLZWDecodeFilter::Fail(std::uint32_t error) {
     m_atEnd = true;
+    if (error != BSE_ERROR_LZW_EOS) SetFailed(); // writers forget the end of complete data
     ReportError(m_context, error);
 }
 

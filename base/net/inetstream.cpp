@@ -71,6 +71,7 @@ std::uint64_t CInetStream::Read(unsigned char* to, std::uint64_t count) {
     if (!m_resource) return 0;
     const auto wanted = std::min<std::uint64_t>(count, std::numeric_limits<std::int32_t>::max());
     const std::int32_t got = m_functions.read(m_resource, to, static_cast<std::uint32_t>(wanted));
+    if (got < 0) SetFailed();
     return std::clamp<std::int64_t>(got, 0, static_cast<std::int64_t>(wanted));
 }
 

@@ -58,6 +58,15 @@ CByteStreamPtr Fetch(std::u16string_view address, IErrorContext* context) {
     return MakeObject<CDelegateFilter>(body, ToUtf16(url.GetURL()));
 }
 
+// Documents are read from their end: what comes through a pipe is gathered first.
+CByteStreamPtr MakeSeekable(CByteStreamPtr stream) {
+    if (!stream.IsValid() || stream->IsSeekable()) return stream;
+    const auto copy = MakeObject<CTempFileStream>();
+    if (!copy->CopyFrom(stream.Get(), kToEnd) || !copy->Rewind())
+        return MakeObject<CFileStream>(platform::File());
+    return MakeObject<CDelegateFilter>(copy, stream->GetName());
+}
+
 } // namespace
 
 CByteStreamPtr OpenInputStream(std::u16string_view pathOrUrl, IErrorContext* context) {
@@ -65,7 +74,7 @@ CByteStreamPtr OpenInputStream(std::u16string_view pathOrUrl, IErrorContext* con
     if (pathOrUrl.starts_with(u"https:") || pathOrUrl.starts_with(u"ftp:"))
         return MakeObject<CInetStream>(pathOrUrl);
     if (pathOrUrl.empty()) return MakeObject<CFileStream>(platform::File()); // not the standard input
-    return MakeObject<CFileStream>(pathOrUrl, FileMode::Read, context);
+    return MakeSeekable(MakeObject<CFileStream>(pathOrUrl, FileMode::Read, context));
 }
 
 bool IsHttpUrl(std::u16string_view text) {

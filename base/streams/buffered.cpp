@@ -62,6 +62,10 @@ std::u16string CBufferedInputStream::GetName() const {
     return m_source ? m_source->GetName() : std::u16string();
 }
 
+bool CBufferedInputStream::HasFailed() const {
+    return m_source && m_source->HasFailed();
+}
+
 bool CBufferedInputStream::FillBuffer() {
     const std::int64_t next = GetBufferEnd();
     if (!m_buffer || (m_source->IsSeekable() && !m_source->SetPos(next))) return false;

@@ -28,6 +28,7 @@ public:
     // Numbers in the stream's byte order; -1 when a byte is missing.
     std::int32_t ReadInt16();
     std::int32_t ReadInt32();
+    void SetByteOrder(ByteOrder order) { m_order = order; }
     // One line without its end (CR, LF or both); false at the end of the data.
     bool ReadLine(std::string& line, std::size_t longest = 0xFFFFFFFF);
 
@@ -51,6 +52,7 @@ public:
     std::uint64_t Write(const unsigned char* from, std::uint64_t count) override;
     [[nodiscard]] bool IsFile() const override;
     [[nodiscard]] std::u16string GetName() const override;
+    [[nodiscard]] bool HasFailed() const override;
 
 protected:
     CBufferedInputStream() = default;
@@ -95,6 +97,7 @@ public:
     bool WriteUInt16(std::uint16_t value);
     bool WriteInt32(std::uint32_t value);
     bool WriteUInt64(std::uint64_t value);
+    void SetByteOrder(ByteOrder order) { m_order = order; }
     bool WriteString(std::string_view text);
     bool VPrintf(std::string_view format, FormatArguments arguments);
     template <typename... Arguments>

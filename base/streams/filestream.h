@@ -16,7 +16,7 @@ using FileMode = platform::Open;
 // front to back.
 //
 // A file that is open for reading can't be opened for writing: the open fails with code 32 and the file stays
-// whole. Once a write has failed, Finish and HasFailed of all duplicates tell it.
+// whole. Once a transfer has failed, Finish and HasFailed of all duplicates tell it.
 class CFileStream final : public IByteStream {
 public:
     // Without a path: the standard input, output or error for Read, CreateReadWrite and CreateWrite. A failed
@@ -43,7 +43,7 @@ public:
     [[nodiscard]] bool HasFailed() const override;
     // For all duplicates. False when a write has failed, or when the system only now tells that one has.
     bool Close() { return m_file->Close() == platform::NoError; }
-    // What the first failed write met; 0 while there was none.
+    // What the first failed transfer met; 0 while there was none.
     [[nodiscard]] platform::Code GetErrorCode() const { return m_file->LastError(); }
 
 private:

@@ -45,6 +45,9 @@ public:
     bool SetPos(std::int64_t position) override;
     std::uint64_t Write(const unsigned char* from, std::uint64_t count) override;
 
+    // Of the decoded data: the source is as good as before.
+    void SetFailed() override { IByteStream::SetFailed(); }
+
     // Moves the source behind the coded data; inline images depend on where that is.
     virtual bool SkipToEnd() { return true; }
 

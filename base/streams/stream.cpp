@@ -34,6 +34,7 @@ bool IStreamBase<T>::CopyFrom(IStreamBase* source, std::uint64_t count, bool pad
         if (got > 0) {
             size = got;
         } else {
+            if (source->HasFailed()) return false;
             if (!pad) return true;
             std::fill(block.begin(), block.end(), T{});
         }
@@ -98,7 +99,7 @@ bool IStreamBase<T>::ReadToEnd(std::vector<T>& to) {
         if (got < step) break;
     }
     to.resize(total);
-    return !isKnown || total == expected;
+    return isKnown ? total == expected : !HasFailed();
 }
 
 template class IStreamBase<unsigned char>;

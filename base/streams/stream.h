@@ -17,7 +17,8 @@ inline constexpr std::uint64_t kBufferSize = 8192;
 // A stream of elements of T. All counts, sizes and positions are in elements; -1 is a length that isn't
 // known.
 //
-// Reading: 0 elements are the end of the data or a failure; a short count alone means nothing.
+// Reading: 0 elements are the end of the data or a failure, which HasFailed tells apart; a short count alone
+// means nothing.
 //
 // Writing: a stream may hold data back. Finish passes on everything and tells whether all that was ever
 // written has arrived. An encoder that has been finished takes no more data; files, memory and buffers go on.
@@ -45,12 +46,13 @@ public:
     [[nodiscard]] virtual CObjectPtr<IStreamBase> Duplicate() { return nullptr; }
 
     virtual bool Finish() { return !HasFailed(); }
-    // Whether something written here was lost. Never cleared.
+    // Whether something written here was lost, or something here couldn't be read or decoded. Never cleared.
     [[nodiscard]] virtual bool HasFailed() const { return m_failed; }
     virtual void SetFailed() { m_failed = true; }
 
     // Copies `count` elements, or all there are when the source ends early; `pad` fills up with zero
-    // elements.
+    // elements. False when something couldn't be written, or the source ends with a failure: nobody makes up
+    // data that exist.
     bool CopyFrom(IStreamBase* source, std::uint64_t count, bool pad = false);
     // Orders the rest of both streams by their bytes, as memcmp does.
     int Compare(IStreamBase* other);

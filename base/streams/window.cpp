@@ -72,6 +72,10 @@ bool CCompoundStream::Add(CByteStreamPtr part, int index) {
     return (index == -1 && count > 0) || Rewind();
 }
 
+bool CCompoundStream::HasFailed() const {
+    return std::ranges::any_of(m_parts, [](const CByteStreamPtr& part) { return part->HasFailed(); });
+}
+
 // Every part starts from its beginning, which lets one separator serve all gaps.
 bool CCompoundStream::Enter(std::size_t part) {
     m_current = part;

@@ -35,6 +35,7 @@ public:
     bool Add(CByteStreamPtr part, int index = -1);
 
     [[nodiscard]] bool IsValid() const override { return !m_parts.empty() && m_parts[m_current].IsValid(); }
+    [[nodiscard]] bool HasFailed() const override;
     [[nodiscard]] std::int64_t GetLength() override { return m_length; }
     [[nodiscard]] bool IsSeekable() const override { return true; }
     bool Rewind() override;
@@ -63,6 +64,7 @@ public:
     explicit CCachedInputStream(CByteStreamPtr source);
 
     [[nodiscard]] bool IsValid() const override { return m_source.IsValid(); }
+    [[nodiscard]] bool HasFailed() const override { return m_source && m_source->HasFailed(); }
     [[nodiscard]] std::int64_t GetLength() override { return m_length; }
     [[nodiscard]] bool IsSeekable() const override { return true; }
     bool Rewind() override;

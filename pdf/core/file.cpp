@@ -33,6 +33,7 @@ bool CFile::SetStream(BSE::CByteStreamPtr stream, bool writable) {
     if (writable) s.writable = std::move(stream);
     s.stream = std::move(reader);
     s.source->input = s.stream;
+    s.inputLength = s.stream->GetLength();
     return true;
 }
 
@@ -218,6 +219,13 @@ std::u16string CFile::GetName() const {
 }
 void CFile::SetFileName(std::u16string_view name) {
     m_state->name = name;
+}
+
+bool CFile::CheckInput() {
+    const BSE::CByteStreamPtr& stream = m_state->stream;
+    if (stream && !stream->HasFailed() && stream->GetLength() >= m_state->inputLength) return true;
+    Report(std::make_unique<CError>(BSE_E_STREAM_LENGTH));
+    return false;
 }
 
 CXRefTable& CFile::GetXRefTable() {

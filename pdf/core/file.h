@@ -95,6 +95,9 @@ public:
     [[nodiscard]] bool HasValidStream() const;
     [[nodiscard]] std::u16string GetName() const;
     void SetFileName(std::u16string_view name);
+    // False, and reported, once something of the stream couldn't be read or its end has gone since the file
+    // was opened. What was read until then may lack objects that the file has.
+    bool CheckInput();
 
     // Copying between files: each source object has one counterpart here, made on first request.
     struct Mapped {

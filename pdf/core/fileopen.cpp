@@ -42,7 +42,7 @@ bool CFile::Open(BSE::CByteStreamPtr stream, bool writable) {
         Report(std::make_unique<CError>(PDF_E_FILEOPEN));
         return false;
     }
-    if (ReadStructure()) return true;
+    if (ReadStructure() && CheckInput()) return true;
     Abandon();
     return false;
 }

@@ -143,10 +143,13 @@ bool CFile::Close() {
     if (const CSecurityHandler* handler = GetSecurityHandler())
         protection = {CString(handler->GetUserPassword()), CString(handler->GetOwnerPassword()),
                       handler->GetPermissions(), handler->GetKeyLength() * 8};
+    // What couldn't be read is missing here without any other sign.
+    const bool isSourceWhole = std::ranges::all_of(
+        s.sources, [](const State::Source& source) { return source.file->CheckInput(); });
     isComplete = isComplete && output->Finish();
-    if (!isComplete) ReportWriteError(output);
+    if (isSourceWhole && !isComplete) ReportWriteError(output);
     Abandon();
-    if (!isComplete) return false;
+    if (!isSourceWhole || !isComplete) return false;
     if (linearize && Linearize(output, target, protection)) return true;
     if (!target) return true;
     if (output->Rewind() && target->CopyFrom(output.Get(), BSE::kToEnd) && target->Finish()) return true;

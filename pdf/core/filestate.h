@@ -44,6 +44,7 @@ struct CFile::State {
     std::unique_ptr<CFileGenerator> generator;
 
     XRefKind kind = XRefKind::Unknown;
+    std::int64_t inputLength = 0;
     std::int64_t headerOffset = 0;
     std::int64_t lastSection = 0; // Prev of the next one; 0 when there is none to rely on
     std::int64_t lastUpdate = 0;  // objects from here on belong to the newest revision; 0 for the only one

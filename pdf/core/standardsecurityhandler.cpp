@@ -111,6 +111,8 @@ bool CStandardSecurityHandler::IsValid() const {
 bool CStandardSecurityHandler::Authenticate(const CTextString& password) {
     auto bytes = BSE::PreparePassword(password.GetBytes(), m_protection.revision);
     m_hasKey = bytes && m_protection.Open(*bytes, m_key);
+    // A host that has the password in UTF-8 gives its bytes.
+    if (!m_hasKey && m_protection.revision >= 5) m_hasKey = m_protection.Open(password.GetBytes(), m_key);
     if (bytes) common::Wipe(*bytes);
     return m_hasKey;
 }

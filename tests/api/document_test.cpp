@@ -164,6 +164,29 @@ TEST_F(Document, ThatCannotBeSavedLosesNothing) {
     EXPECT_TRUE(save(Out().c_str()));
 }
 
+// Also a truncated one: what it lost would be missing in the copy.
+TEST_F(Document, ThatFailsToBeSavedKeepsWhatStoodThere) {
+    std::ofstream(In(), std::ios::binary) << MakePdf(1 << 20);
+    std::ofstream(Out(), std::ios::binary) << "precious";
+    const Handle handle = Create();
+    ASSERT_TRUE(KalvexOpenA(handle.get(), In().c_str(), nullptr));
+    const std::u16string out = std::filesystem::path(Out()).u16string();
+    EXPECT_FALSE(KalvexSaveAsW(handle.get(), out.c_str(), u"\u0416", nullptr, ePermNoEncryption));
+    EXPECT_EQ(KalvexGetErrorCode(handle.get()), PDF_E_ENCPARAM);
+    std::filesystem::resize_file(In(), 1 << 19);
+    EXPECT_FALSE(KalvexSaveAsW(handle.get(), out.c_str(), nullptr, nullptr, ePermNoEncryption));
+    EXPECT_EQ(KalvexGetErrorCode(handle.get()), BSE_E_STREAM_LENGTH);
+    EXPECT_EQ(ReadFile(Out()), "precious");
+}
+
+TEST_F(Document, IsReadFromAPipeAndWrittenIntoOne) {
+    const std::string optimize = KALVEX_BUILD_DIR "/optimize ";
+    const std::string check = " && qpdf --check " + Out() + " | grep -c 'No syntax or stream'";
+    EXPECT_EQ(RunCommand("cat " + In() + " | " + optimize + "/dev/stdin /dev/stdout 2>/dev/null | cat > " +
+                         Out() + check),
+              "1\n");
+}
+
 TEST_F(Document, ThatClaimsPDFAIsNotEncryptedOverAnotherFile) {
     std::ofstream(Out(), std::ios::binary) << "precious";
     const Handle handle = Create();
@@ -222,8 +245,13 @@ TEST_F(Document, CarriesTheEntriesThatItWasGiven) {
     ASSERT_TRUE(OpenMemory(handle, m_pdf));
     EXPECT_FALSE(KalvexSetInfoEntryA(handle.get(), "Title", nullptr));
     EXPECT_TRUE(KalvexSetInfoEntryA(handle.get(), "Title", "\u010Cesk\u00FD"));
+    for (const char* none : {"yesterday", "2024-02-30", "D:20240102250000", ""})
+        EXPECT_FALSE(KalvexSetInfoEntryA(handle.get(), "CreationDate", none)) << none;
+    EXPECT_TRUE(KalvexSetInfoEntryA(handle.get(), "CreationDate", "2024-01-02"));
     ASSERT_TRUE(KalvexSaveAsA(handle.get(), Out().c_str(), nullptr, nullptr, ePermNoEncryption));
-    EXPECT_NE(RunCommand("pdfinfo " + Out()).find("\u010Cesk\u00FD"), std::string::npos);
+    const std::string info = RunCommand("pdfinfo -rawdates " + Out());
+    EXPECT_NE(info.find("\u010Cesk\u00FD"), info.npos) << info;
+    EXPECT_NE(info.find("D:20240102\n"), info.npos) << info;
 }
 
 // A claim of PDF/A falls when the two differ.

@@ -49,10 +49,13 @@ TEST(Error, FillsTheFieldsOfItsMessage) {
     properties.SetInt("verb", 2);
     EXPECT_EQ(error.GetMessage(), u"Failed to send HTTP -12 request to http://h\uFFFD%resource%.");
     EXPECT_TRUE(properties.Find("verb")->used);
+    properties.Remove("verb");
+    properties.SetInt("verb", 2);
+    EXPECT_EQ(error.GetMessage(), u"Failed to send HTTP 2 request to http://h\uFFFD%resource%.");
 
     const CErrorPtr copy = error.Clone();
     properties.SetReal("resource", 0.5);
-    EXPECT_EQ(error.GetMessage(), u"Failed to send HTTP -12 request to http://h\uFFFD0.5.");
+    EXPECT_EQ(error.GetMessage(), u"Failed to send HTTP 2 request to http://h\uFFFD0.5.");
     EXPECT_EQ(copy->GetProperties().Find("resource"), nullptr);
     EXPECT_EQ(CError(0x12345678).GetMessage(), u"");
 }

@@ -153,6 +153,11 @@ TEST(Encryption, OtherProgramsOpenOurs) {
         WriteFile(path, ReadText(MakeEncryptedFile(MakeText(c.user), MakeText(c.owner), c.bits, c.filter)));
         EXPECT_EQ(ReadFile(path).find("Secret"), std::string::npos);
         EXPECT_EQ(Describe(path, c.user), kDescription) << c.bits;
+        if (c.bits == 256) {
+            CFile file;
+            ASSERT_TRUE(file.Open(MakeMemory(ReadFile(path))));
+            EXPECT_TRUE(file.Authenticate(CTextString(c.user))) << "bytes of UTF-8, as a host has them";
+        }
         EXPECT_EQ(Describe(path, ""), "refused") << c.bits;
         const std::string owner = *c.owner ? c.owner : c.user;
         EXPECT_EQ(Execute("qpdf --check --password='" + std::string(c.user) + "' " + path), 0) << c.bits;
