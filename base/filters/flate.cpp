@@ -25,12 +25,12 @@ int WindowBits(FlateFormat format) {
 CFlateError::CFlateError(int result) : CError(0x8A110000u | (static_cast<std::uint32_t>(result) & 0x7FFF)) {}
 
 CFlateDecodeFilter::CFlateDecodeFilter(CByteStreamPtr source, IErrorContext* context, FlateFormat format)
-    : CDecodeFilter(std::move(source), context) {
+    : CDecodeFilter(std::move(source), context), m_windowBits(WindowBits(format)) {
     if (!m_inner.IsValid()) return;
     m_capacity = ChooseCapacity(m_inner);
     m_buffer = std::make_unique_for_overwrite<unsigned char[]>(m_capacity);
     m_zlib = std::make_unique<z_stream>();
-    const int result = inflateInit2(m_zlib.get(), WindowBits(format));
+    const int result = inflateInit2(m_zlib.get(), m_windowBits);
     if (result < 0) Fail(result);
 }
 
@@ -49,7 +49,7 @@ bool CFlateDecodeFilter::Rewind() {
     if (!m_zlib) return false;
     m_zlib->next_in = nullptr;
     m_zlib->avail_in = 0;
-    m_result = inflateReset(m_zlib.get());
+    m_result = inflateReset2(m_zlib.get(), m_windowBits); // after inflateSync it would take the data as raw
     if (m_result < 0) {
         Fail(m_result);
         return false;

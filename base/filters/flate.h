@@ -41,6 +41,7 @@ private:
     std::unique_ptr<z_stream_s> m_zlib;
     std::unique_ptr<unsigned char[]> m_buffer;
     std::uint64_t m_capacity = 0;
+    int m_windowBits;
     int m_result = 0;
 };
 

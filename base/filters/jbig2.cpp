@@ -105,7 +105,11 @@ CJBIG2DecodeFilter::CJBIG2DecodeFilter(CByteStreamPtr source, CJBIG2Parameters* 
     : CRowDecodeFilter(std::move(source), context), m_freeMemory(kFreeMemory) {
     if (parameters) m_parameters = *parameters;
     if (!m_parameters.Globals.IsValid()) m_parameters.GlobalsLength = 0;
-    if (m_input && !Open() && m_document) JB2_Document_End(&m_document);
+    // Zeros are black: whoever got none for rows that can't be decoded would show a picture all the same.
+    if (m_input && !(Open() && DecodeBlock())) {
+        m_rowSize = 0;
+        if (m_document) JB2_Document_End(&m_document);
+    }
     if (parameters) *parameters = m_parameters;
 }
 
@@ -174,6 +178,7 @@ bool CJBIG2DecodeFilter::DecodeBlock() {
     if (result == JB2_ERROR_OUT_OF_MEMORY)
         ReportError(m_context, kErrorOutOfMemory); // the codec may be silent
     m_block.clear();
+    SetFailed();
     return false;
 }
 
@@ -193,8 +198,11 @@ CJBIG2EncodeFilter::CJBIG2EncodeFilter(CByteStreamPtr target, const CJBIG2Parame
         {JB2_PROP_MATCHING_QUALITY, 10},
         {JB2_PROP_ENCODING_MODE, 0},
     };
-    for (const auto& [key, value] : properties)
+    for (const auto& [key, value] : properties) {
+        const bool isResolution = key == JB2_PROP_X_RESOLUTION || key == JB2_PROP_Y_RESOLUTION;
+        if (isResolution && value == 0) continue; // none, which the codec only knows as not set
         if (JB2_Compress_Set_Property(m_compression, key, value) < 0) return;
+    }
     m_rowSize = ComputeRowSize(parameters.Width, 1, 1);
     m_height = parameters.Height;
     m_line.resize(m_rowSize);

@@ -18,7 +18,7 @@ struct CJBIG2Parameters {
     std::uint64_t GlobalsLength = 0;
     std::uint32_t Width = 0;
     std::uint32_t Height = 0;
-    double XResolution = 300; // dots per inch
+    double XResolution = 300; // dots per inch, 0 for none
     double YResolution = 300;
 };
 
@@ -29,7 +29,7 @@ public:
     [[nodiscard]] CErrorPtr Clone() const override { return std::make_unique<CJBIG2Error>(*this); }
 };
 
-// Not valid for images that could only be decoded in part.
+// Not valid for images that can't be decoded, or only in part.
 class CJBIG2DecodeFilter final : public CRowDecodeFilter {
 public:
     // `parameters` may be null, and receives what the page says.

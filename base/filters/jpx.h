@@ -39,8 +39,8 @@ struct CJPXParameters {
     std::uint32_t Width = 0;
     std::uint32_t Height = 0;
     std::uint32_t BitsPerComponent = 0;
-    std::uint32_t Components = 0;    // in the data
-    std::uint32_t ColorChannels = 0; // found by the decoder when it checks
+    std::uint32_t Components = 0;    // in the data, opacity included
+    std::uint32_t ColorChannels = 0; // found by the decoder
     JPXColorSpace ColorSpace = JPXColorSpace::Gray;
     std::array<std::int32_t, 6> LabRange = {0, 100, -100, 100, -100, 100}; // L, a, b, each from and to
     std::uint32_t Quality = 100;                                           // below 100 lossy
@@ -60,8 +60,9 @@ struct CFreeDeleter {
     void operator()(unsigned char* block) const { std::free(block); }
 };
 
-// Hands out rows of interleaved samples, packed when they don't have 8 bits. Images with a palette come as
-// indexes, YCC images as RGB.
+// Hands out rows of interleaved samples, packed when they don't have 8 bits: BitsPerComponent and Components
+// of the parameters say how many there are, opacity included. Images with a palette come as indexes, YCC
+// images as RGB.
 class CJPXDecodeFilter final : public CRowDecodeFilter {
 public:
     // `parameters` may be null; its Checks say what to check, and it receives what the data say.
@@ -75,17 +76,27 @@ protected:
 
 private:
     struct Callbacks;
-    // How the samples of one component stand in the data, and how often each is repeated in a row and in a
-    // column, because the component is smaller than the image.
+    // Where the samples of a component lie along one side of the image. All positions are on the grid that
+    // the components share; a smaller component has fewer samples there, and each is shown more than once.
+    struct Axis {
+        std::uint64_t step, imageStep;   // from one sample to the next, here and in the image
+        std::uint64_t start, imageStart; // number of the first sample
+        std::uint64_t count, size;       // of the samples, and of the image's
+
+        // The first pixel that shows the sample.
+        [[nodiscard]] std::uint64_t GetPixel(std::uint64_t sample) const;
+    };
     struct Component {
         std::uint32_t depth;
         bool isSigned;
-        std::uint32_t repeatX;
-        std::uint32_t repeatY;
+        Axis x;
+        Axis y;
     };
 
     bool Open();
     bool FindComponents();
+    [[nodiscard]] Axis FindAxis(std::size_t component, bool isVertical) const;
+    void ConvertYCC(unsigned char* row) const;
     void Describe(CJPXParameters& parameters) const;
     void TakePalette(CJPXParameters& parameters) const;
     void CheckColors(CJPXParameters& parameters) const;

@@ -146,20 +146,40 @@ bool CJPXDecodeFilter::FindComponents() {
     bool areEqual = true;
     m_components.resize(GetProperty(JP2_PROP_COMPONENTS));
     for (std::size_t i = 0; i < m_components.size(); ++i) {
-        const std::uint32_t width = std::max(GetProperty(JP2_PROP_WIDTH, i), 1u);
-        const std::uint32_t height = std::max(GetProperty(JP2_PROP_HEIGHT, i), 1u);
-        m_components[i] = {GetProperty(JP2_PROP_BITS_PER_SAMPLE, i), GetProperty(JP2_PROP_SIGNED, i) != 0,
-                           (m_width + width - 1) / width,
-                           (static_cast<std::uint32_t>(m_height) + height - 1) / height};
-        if (width > m_width || height > m_height) return false;
-        areEqual = areEqual && width == m_width && height == m_height;
+        const Axis x = FindAxis(i, false), y = FindAxis(i, true);
+        m_components[i] = {GetProperty(JP2_PROP_BITS_PER_SAMPLE, i), GetProperty(JP2_PROP_SIGNED, i) != 0, x,
+                           y};
+        if (x.count > x.size || y.count > y.size) return false;
+        areEqual = areEqual && x.count == x.size && y.count == y.size;
     }
     // Rows of smaller components reach across blocks, which then can't be decoded one by one.
     m_blockHeight = areEqual ? GetProperty(JP2_PROP_TILE_HEIGHT) : m_height;
     if (m_blockHeight == 0 || m_blockHeight > m_height) m_blockHeight = m_height;
     const std::uint32_t colorSpace = GetProperty(JP2_PROP_COLOR_SPACE);
-    m_isYCC = colorSpace == JP2_COLOR_SYCC && m_components.size() == 3 && m_bits == 8;
+    m_isYCC = colorSpace == JP2_COLOR_SYCC && m_components.size() >= 3;
     return true;
+}
+
+CJPXDecodeFilter::Axis CJPXDecodeFilter::FindAxis(std::size_t component, bool isVertical) const {
+    const std::int32_t sampling = isVertical ? JP2_PROP_Y_SAMPLING : JP2_PROP_X_SAMPLING;
+    const std::uint64_t offset = GetProperty(isVertical ? JP2_PROP_IMAGE_Y_OFFSET : JP2_PROP_IMAGE_X_OFFSET);
+    const std::uint64_t step = std::max(GetProperty(sampling, component), 1u);
+    const std::uint64_t imageStep = std::max(GetProperty(sampling), 1u);
+    return {step,
+            imageStep,
+            (offset + step - 1) / step,
+            (offset + imageStep - 1) / imageStep,
+            std::max(GetProperty(isVertical ? JP2_PROP_HEIGHT : JP2_PROP_WIDTH, component), 1u),
+            isVertical ? static_cast<std::uint64_t>(m_height) : m_width};
+}
+
+// Pixels in front of the first sample and behind the last one take these.
+std::uint64_t CJPXDecodeFilter::Axis::GetPixel(std::uint64_t sample) const {
+    if (step == imageStep) return sample;
+    if (sample == 0) return 0;
+    if (sample >= count) return size;
+    const std::uint64_t pixel = ((start + sample) * step + imageStep - 1) / imageStep;
+    return std::min(std::max(pixel, imageStart) - imageStart, size);
 }
 
 bool CJPXDecodeFilter::Rewind() {
@@ -193,37 +213,61 @@ bool CJPXDecodeFilter::DecodeBlock() {
                       static_cast<std::uint32_t>(m_nextRow + rows)};
     const std::int32_t result = JP2_Decompress_Region(m_codec, &region);
     if (result != JP2_Success) {
+        SetFailed();
         ReportError(m_context, std::make_unique<CJPXError>(result));
         return false;
     }
-    if (m_isYCC) {
+    if (m_isYCC && m_components.size() == 3 && m_bits == 8) {
         const auto space = MakeObject<CColorSpaceYCC>();
         space->ToRGB(m_block.get(), m_block.get(), static_cast<std::uint64_t>(rows) * m_width);
+    } else if (m_isYCC) {
+        for (std::int64_t row = 0; row < rows; ++row)
+            ConvertYCC(m_block.get() + static_cast<std::uint64_t>(row) * m_rowSize);
     }
     m_blockRows = rows;
     return true;
 }
 
+// Of any depth, with whatever channels follow the colours.
+void CJPXDecodeFilter::ConvertYCC(unsigned char* row) const {
+    const std::size_t step = m_components.size();
+    std::vector<std::uint32_t> samples(step * m_width);
+    for (std::size_t i = 0; i < samples.size(); ++i) samples[i] = ReadSample(row, i, m_bits);
+    const double largest = static_cast<double>((std::uint64_t{1} << m_bits) - 1);
+    const double middle = static_cast<double>(std::uint64_t{1} << (m_bits - 1));
+    const auto limit = [&](double value) {
+        return static_cast<std::uint32_t>(std::clamp(value + 0.5, 0.0, largest));
+    };
+    for (std::size_t i = 0; i < samples.size(); i += step) {
+        const double y = samples[i], blue = samples[i + 1] - middle, red = samples[i + 2] - middle;
+        samples[i] = limit(y + 1.402 * red);
+        samples[i + 1] = limit(y - 0.344136 * blue - 0.714136 * red);
+        samples[i + 2] = limit(y + 1.772 * blue);
+    }
+    std::memset(row, 0, m_rowSize);
+    for (std::size_t i = 0; i < samples.size(); ++i) PutSample(row, i, m_bits, samples[i]);
+}
+
 void CJPXDecodeFilter::TakeSamples(const void* samples, std::uint32_t component, std::uint64_t row,
                                    std::uint64_t column, std::uint64_t count) {
-    const auto [depth, isSigned, repeatX, repeatY] = m_components[component];
+    const auto& [depth, isSigned, horizontal, vertical] = m_components[component];
     const std::uint64_t step = m_components.size();
     const std::uint64_t lastRow =
         static_cast<std::uint64_t>(std::min(m_blockHeight, m_height - m_blockStart));
-    const std::uint64_t end = std::min((row + 1) * repeatY, lastRow);
-    for (std::uint64_t y = row * repeatY; y < end; ++y) {
+    const std::uint64_t end = std::min(vertical.GetPixel(row + 1), lastRow);
+    for (std::uint64_t y = vertical.GetPixel(row); y < end; ++y) {
         unsigned char* to = m_block.get() + y * m_rowSize;
-        if (depth == 8 && m_bits == 8 && !isSigned && repeatX == 1) {
+        if (depth == 8 && m_bits == 8 && !isSigned && horizontal.count == horizontal.size) {
             const auto* from = static_cast<const std::uint8_t*>(samples);
             to += column * step + component;
             for (std::uint64_t i = 0; i < count; ++i) to[i * step] = from[i];
             continue;
         }
+        std::uint64_t x = horizontal.GetPixel(column);
         for (std::uint64_t i = 0; i < count; ++i) {
             const std::uint32_t sample = ToUnsigned(LoadSample(samples, i, depth), depth, isSigned, m_bits);
-            const std::uint64_t stop = std::min<std::uint64_t>((column + i + 1) * repeatX, m_width);
-            for (std::uint64_t x = (column + i) * repeatX; x < stop; ++x)
-                PutSample(to, x * step + component, m_bits, sample);
+            const std::uint64_t stop = std::min<std::uint64_t>(horizontal.GetPixel(column + i + 1), m_width);
+            for (; x < stop; ++x) PutSample(to, x * step + component, m_bits, sample);
         }
     }
 }
@@ -237,7 +281,7 @@ void CJPXDecodeFilter::Describe(CJPXParameters& parameters) const {
     TakePalette(parameters);
     if (parameters.Checks & (kJPXBestColorSpecification | kJPXColorMethod | kJPXNoCIEJab))
         CheckColors(parameters);
-    if (parameters.Checks & (kJPXEqualDepths | kJPXValidDepths | kJPXOpacity)) CheckChannels(parameters);
+    CheckChannels(parameters);
 }
 
 void CJPXDecodeFilter::TakePalette(CJPXParameters& parameters) const {

@@ -26,21 +26,6 @@ std::uint32_t ToCodec(JPXColorSpace colorSpace) {
     }
 }
 
-// The `index`th sample of a packed row.
-std::uint32_t GetSample(const unsigned char* row, std::uint64_t index, std::uint32_t bits) {
-    if (bits == 8) return row[index];
-    std::uint32_t sample = 0;
-    std::uint64_t position = index * bits;
-    for (std::uint32_t left = bits; left > 0;) {
-        const auto room = static_cast<std::uint32_t>(8 - position % 8);
-        const std::uint32_t taken = std::min(room, left);
-        sample = sample << taken | (row[position / 8] >> (room - taken) & ((1u << taken) - 1));
-        position += taken;
-        left -= taken;
-    }
-    return sample;
-}
-
 class CCompression {
 public:
     CCompression(const CJPXParameters& parameters, const std::vector<unsigned char>& image,
@@ -157,7 +142,7 @@ std::int32_t CCompression::GetSamples(void* samples, std::uint16_t component, st
     const auto fill = [&](auto* to) {
         for (std::uint64_t i = 0; i < count; ++i)
             to[i] = static_cast<std::remove_reference_t<decltype(*to)>>(
-                GetSample(from, (column + i) * step + component, bits));
+                ReadSample(from, (column + i) * step + component, bits));
     };
     if (bits <= 8)
         fill(static_cast<std::uint8_t*>(samples));

@@ -34,6 +34,20 @@ std::uint64_t ComputeMemoryLimit(std::int64_t codedLength) {
     return static_cast<std::uint64_t>(std::max(kFreeMemory, justified));
 }
 
+std::uint32_t ReadSample(const unsigned char* row, std::uint64_t index, std::uint32_t bits) {
+    if (bits == 8) return row[index];
+    std::uint32_t sample = 0;
+    std::uint64_t position = index * bits;
+    for (std::uint32_t left = bits; left > 0;) {
+        const auto room = static_cast<std::uint32_t>(8 - position % 8);
+        const std::uint32_t taken = std::min(room, left);
+        sample = sample << taken | (row[position / 8] >> (room - taken) & ((1u << taken) - 1));
+        position += taken;
+        left -= taken;
+    }
+    return sample;
+}
+
 std::uint64_t CRowDecodeFilter::GetBufferSize() const {
     return ComputeRowBufferSize(m_rowSize, m_height);
 }

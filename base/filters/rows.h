@@ -18,6 +18,9 @@ namespace BSE {
 // claim any size; hardly an image codes a kilobyte in less than a byte.
 [[nodiscard]] std::uint64_t ComputeMemoryLimit(std::int64_t codedLength);
 
+// The `index`th sample of a packed row; samples have up to 32 bits.
+[[nodiscard]] std::uint32_t ReadSample(const unsigned char* row, std::uint64_t index, std::uint32_t bits);
+
 // Read hands out whole rows as long as one fits; a smaller request gets a part of a row. A subclass sets the
 // row size, without which nothing can be read, and supplies DecodeRow.
 class CRowDecodeFilter : public CBufferedDecodeFilter {

@@ -23,8 +23,8 @@ std::int32_t JB2_File::Open(const JB2_Read_Data& source) {
     m_pageCount = std::max(m_pageCount, givenCount);
 
     for (const auto& segment : m_segments) {
-        if (const std::int32_t attached = segment->Attach_Source(source); attached != JB2_SUCCESS)
-            return attached;
+        const std::int32_t attached = segment->Attach_Source(source);
+        if (attached != JB2_SUCCESS && !m_cut) return attached;
     }
     return JB2_SUCCESS;
 }
@@ -89,6 +89,11 @@ std::int32_t JB2_File::Read_Sequential(const JB2_Read_Data& source, std::uint64_
         if (const std::int32_t located = Locate_Data(source, segment, position); located != JB2_SUCCESS)
             return located;
         if (segment.Type() == JB2_SEGMENT_END_OF_FILE) break;
+        // A dictionary without a header is none: zeros fill up the data.
+        if (segment.Type() == JB2_SEGMENT_SYMBOL_DICTIONARY && segment.Location_Length() == 0) {
+            Drop_Last_Segment();
+            break;
+        }
     }
     return JB2_SUCCESS;
 }
@@ -126,6 +131,8 @@ std::int32_t JB2_File::Locate_Data(const JB2_Read_Data& source, JB2_Segment& seg
         if (result != JB2_SUCCESS) return result;
     }
     segment.Set_Location(position, length);
+    std::uint8_t last = 0;
+    if (length > 0 && source.Read(&last, position + length - 1, 1) == 0) m_cut = true;
     message.Info("Segment data length      :  %ld bytes", JB2_Long(length));
     message.End(JB2_SEVERITY_INFO);
     position += length;
@@ -147,6 +154,12 @@ void JB2_File::Add_Segment(JB2_Ptr<JB2_Segment> segment) {
     m_pageCount = std::max(m_pageCount, segment->Page_Association());
     m_numbers.try_emplace(segment->Number(), segment.get());
     m_segments.push_back(std::move(segment));
+}
+
+void JB2_File::Drop_Last_Segment() {
+    const auto found = m_numbers.find(m_segments.back()->Number());
+    if (found != m_numbers.end() && found->second == m_segments.back().get()) m_numbers.erase(found);
+    m_segments.pop_back();
 }
 
 bool JB2_File::Has_Globals() const {
@@ -191,11 +204,7 @@ std::int32_t JB2_File::Insert_Page(std::uint32_t index, const JB2_File& source, 
     }
     m_segments.reserve(kept + page.m_segments.size());
 
-    if (dropEnd) {
-        const auto found = m_numbers.find(m_segments.back()->Number());
-        if (found != m_numbers.end() && found->second == m_segments.back().get()) m_numbers.erase(found);
-        m_segments.pop_back();
-    }
+    if (dropEnd) Drop_Last_Segment();
     for (const auto& segment : m_segments) {
         const std::uint32_t association = segment->Page_Association();
         if (association > index) segment->Set_Page_Association(association + 1);

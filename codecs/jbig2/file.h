@@ -30,6 +30,8 @@ public:
     [[nodiscard]] std::uint32_t Page_Count() const { return m_pageCount; }
     [[nodiscard]] JB2_Organisation Organisation() const { return m_organisation; }
     [[nodiscard]] bool Has_Globals() const;
+    // The source ended within a segment's data.
+    [[nodiscard]] bool Is_Cut() const { return m_cut; }
 
     // Both warn and return null when there is none.
     [[nodiscard]] JB2_Segment* Find_Number(std::uint32_t number) const;
@@ -43,6 +45,7 @@ private:
     std::int32_t Read_Sequential(const JB2_Read_Data& source, std::uint64_t position);
     std::int32_t Read_Random_Access(const JB2_Read_Data& source, std::uint64_t position);
     std::int32_t Read_Segment(const JB2_Read_Data& source, std::uint64_t& position);
+    void Drop_Last_Segment();
     std::int32_t Locate_Data(const JB2_Read_Data& source, JB2_Segment& segment, std::uint64_t& position);
     // Copies a page of `source`, with all that it refers to, into this empty file as its page 1.
     std::int32_t Copy_Page(const JB2_File& source, std::uint32_t sourceIndex);
@@ -50,6 +53,7 @@ private:
     JB2_Host& m_host;
     JB2_Organisation m_organisation = JB2_Organisation::Sequential;
     std::uint32_t m_pageCount = 0;
+    bool m_cut = false;
     JB2_Vector<JB2_Ptr<JB2_Segment>> m_segments;
     // The first segment of each number.
     std::unordered_map<std::uint32_t, JB2_Segment*, std::hash<std::uint32_t>, std::equal_to<>,

@@ -62,7 +62,7 @@ enum JB2_Property {
     JB2_PROP_SYMBOL_MATCHING = 50,  /* 0 = none, 1 = classes, 2 = against the dictionary so far */
     JB2_PROP_MATCHING_QUALITY = 51, /* 0 to 10, lossy encoding only */
     JB2_PROP_ENCODING_MODE = 60,    /* 0 = lossless, 1 = lossy */
-    JB2_PROP_DECODABLE = 70,        /* 1 when no region of the document will be left out */
+    JB2_PROP_DECODABLE = 70,        /* 1 when nothing of the document will be left out */
     JB2_PROP_TEXT_REGION_OPTION = 80
 };
 

@@ -28,6 +28,7 @@ std::int32_t JB2_File_Get_Page_Info(const JB2_File& file, std::uint32_t pageInde
         lastRow = std::max(lastRow, row);
     }
     info.height = lastRow + 1;
+    info.fromStripes = true;
     return JB2_SUCCESS;
 }
 
@@ -135,13 +136,24 @@ std::int32_t JB2_Decompress_Properties::Get_Property(std::uint32_t key, std::uin
 }
 
 std::int32_t JB2_Decompress_Properties::Get_Decodable(std::uint32_t& value) const {
+    if (m_file.Is_Cut()) return JB2_SUCCESS;
+    JB2_Page_Info page;
+    const std::int32_t found = JB2_File_Get_Page_Info(m_file, m_pageIndex, page);
     for (const auto& segment : m_file.Segments()) {
+        if (!JB2_Segment_Type_Is_Known(segment->Type()) && segment->Page_Association() != 0)
+            return JB2_SUCCESS;
         if (!JB2_Segment_Type_Is_Region(segment->Type())) continue;
         bool supported = false;
         if (const std::int32_t result = JB2_Region_Is_Supported(*segment, supported); result != JB2_SUCCESS) {
             return result;
         }
         if (!supported) return JB2_SUCCESS;
+        // The end of the last stripe is missing, and with it the height of the page.
+        if (found != JB2_SUCCESS || !page.fromStripes || segment->Page_Association() != m_pageIndex + 1)
+            continue;
+        JB2_Region_Info region;
+        if (const std::int32_t result = region.Read(*segment); result != JB2_SUCCESS) return result;
+        if (std::uint64_t{region.y} + region.height > page.height) return JB2_SUCCESS;
     }
     value = 1;
     return JB2_SUCCESS;

@@ -19,6 +19,7 @@ struct JB2_Page_Info {
     std::uint32_t yResolution = 0;
     std::uint8_t flags = 0;
     std::uint16_t striping = 0;
+    bool fromStripes = false; // the height was found in the stripes
 
     [[nodiscard]] std::int32_t Read(JB2_Segment& segment);
     [[nodiscard]] std::int32_t Write(JB2_Segment& segment) const;

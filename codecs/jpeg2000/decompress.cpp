@@ -114,6 +114,10 @@ std::optional<uintptr_t> ComponentProperty(const JP2_Decompress_Handle& handle, 
         return component.depth;
     case JP2_PROP_SIGNED:
         return component.isSigned;
+    case JP2_PROP_X_SAMPLING:
+        return component.xrsiz;
+    case JP2_PROP_Y_SAMPLING:
+        return component.yrsiz;
     case JP2_PROP_SOP_EPH:
         return (tile.sop ? 1 : 0) + (tile.eph ? 2 : 0);
     case JP2_PROP_PROGRESSION:

@@ -105,6 +105,8 @@ enum {
     JP2_PROP_TILE_X_OFFSET = 14,
     JP2_PROP_TILE_Y_OFFSET = 15,
     JP2_PROP_WIDE_SAMPLES = 16,
+    JP2_PROP_X_SAMPLING = 17, /* how many columns of the grid a sample of the component stands for */
+    JP2_PROP_Y_SAMPLING = 18,
     JP2_PROP_COLOR_SPACE = 20,
     JP2_PROP_BIG_ENDIAN = 21,
     JP2_PROP_REDUCE = 23,

@@ -118,8 +118,7 @@ BSE::CByteStreamPtr CreateEncodeFilter(BSE::CByteStreamPtr target, std::string_v
         parameters.Reset();
         return BSE::MakeObject<BSE::CLZWEncodeFilter>(std::move(target));
     case Filter::Jbig2:
-        parameters.Reset();
-        return CreateJBIG2EncodeFilter(std::move(target), holder);
+        return CreateJBIG2EncodeFilter(std::move(target), holder, std::exchange(parameters, {}));
     case Filter::Fax:
         return CreateFaxEncodeFilter(std::move(target), holder, parameters);
     case Filter::Dct:

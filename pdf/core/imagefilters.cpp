@@ -193,11 +193,16 @@ BSE::CByteStreamPtr CreateJPXDecodeFilter(BSE::CByteStreamPtr source, const CObj
     // The bare dictionary: an object that is only read must not count as changed.
     const CObjectPtr dictionary(holder.GetDirect().Get());
     if (!dictionary) return filter;
+    if (hasColorSpace && jpx.PaletteEntries > 0) return {};
     if (!hasColorSpace)
         if (const CObjectPtr colorSpace = MakeColorSpace(jpx)) dictionary->AddEntry("ColorSpace", colorSpace);
     if (!image.Get("BitsPerComponent", "BPC") && jpx.BitsPerComponent != 0)
         dictionary->AddEntry("BitsPerComponent", Make<CIntegerObject>(jpx.BitsPerComponent));
-    return filter;
+    // Whoever reads the rows knows them from the dictionary alone.
+    const auto components = static_cast<std::uint32_t>(image.GetColorSpace().components);
+    const bool isAsDescribed = image.Get("ColorSpace", "CS") && components == jpx.Components &&
+                               ToSize(image.GetBitsPerComponent()) == jpx.BitsPerComponent;
+    return isAsDescribed ? filter : nullptr;
 }
 
 BSE::CByteStreamPtr CreateFaxEncodeFilter(BSE::CByteStreamPtr target, const CObjectPtr& holder,
@@ -226,12 +231,14 @@ BSE::CByteStreamPtr CreateDCTEncodeFilter(BSE::CByteStreamPtr target, const CObj
     return BSE::MakeObject<BSE::CDCTEncodeFilter>(std::move(target), dct, GetContext(holder));
 }
 
-BSE::CByteStreamPtr CreateJBIG2EncodeFilter(BSE::CByteStreamPtr target, const CObjectPtr& holder) {
+BSE::CByteStreamPtr CreateJBIG2EncodeFilter(BSE::CByteStreamPtr target, const CObjectPtr& holder,
+                                            const CObjectPtr& parameters) {
     const CImageInfo image(holder);
     BSE::CJBIG2Parameters jbig2;
     jbig2.Width = ToSize(image.GetWidth());
     jbig2.Height = ToSize(image.GetHeight());
-    jbig2.XResolution = jbig2.YResolution = 72; // the unit of PDF: the page decides on the real one
+    jbig2.XResolution = parameters["XResolution"].GetReal(72);
+    jbig2.YResolution = parameters["YResolution"].GetReal(72);
     return BSE::MakeObject<BSE::CJBIG2EncodeFilter>(std::move(target), jbig2, GetContext(holder));
 }
 

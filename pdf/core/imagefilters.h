@@ -13,15 +13,17 @@ namespace PDF {
                                                         const CObjectPtr& parameters);
 [[nodiscard]] BSE::CByteStreamPtr
 CreateJBIG2DecodeFilter(BSE::CByteStreamPtr source, const CObjectPtr& holder, const CObjectPtr& parameters);
-// Judges the data as well, and completes the image's dictionary from them.
+// Judges the data as well, and completes the image's dictionary from them. There is no filter for data that
+// are not as the dictionary has them: other channels, another depth, a colour space that it can't name.
 [[nodiscard]] BSE::CByteStreamPtr CreateJPXDecodeFilter(BSE::CByteStreamPtr source, const CObjectPtr& holder);
 
 [[nodiscard]] BSE::CByteStreamPtr CreateFaxEncodeFilter(BSE::CByteStreamPtr target, const CObjectPtr& holder,
                                                         const CObjectPtr& parameters);
 [[nodiscard]] BSE::CByteStreamPtr CreateDCTEncodeFilter(BSE::CByteStreamPtr target, const CObjectPtr& holder,
                                                         const CObjectPtr& parameters);
-[[nodiscard]] BSE::CByteStreamPtr CreateJBIG2EncodeFilter(BSE::CByteStreamPtr target,
-                                                          const CObjectPtr& holder);
+// XResolution and YResolution of the parameters, in dots per inch, are those of the image on its page.
+[[nodiscard]] BSE::CByteStreamPtr
+CreateJBIG2EncodeFilter(BSE::CByteStreamPtr target, const CObjectPtr& holder, const CObjectPtr& parameters);
 [[nodiscard]] BSE::CByteStreamPtr CreateJPXEncodeFilter(BSE::CByteStreamPtr target, const CObjectPtr& holder,
                                                         const CObjectPtr& parameters);
 
