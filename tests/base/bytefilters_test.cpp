@@ -263,6 +263,18 @@ TEST(Flate, GoesOnBehindDamageOrReportsIt) {
     EXPECT_TRUE(decoder->IsValid());
 }
 
+TEST(Flate, DecodesTheSameAfterRewindWithoutItsHeader) {
+    const Bytes coded = {0, 0, 0, 0, 0xFF, 0xFF, 1, 2, 0, 0xFD, 0xFF, 'o', 'k'};
+    const auto decoder = MakeObject<CFlateDecodeFilter>(MakeObject<CMemoryStream>(coded), nullptr);
+    for (int round = 0; round < 2; ++round) {
+        Bytes data;
+        decoder->ReadToEnd(data);
+        EXPECT_EQ(data, FromText("ok"));
+        EXPECT_TRUE(decoder->HasFailed()) << "what was in front is lost";
+        decoder->Rewind();
+    }
+}
+
 TEST(Lzw, ReportsMissingEndsAndWrongCodes) {
     const Bytes data = FromText("-----A---B");
     const Bytes coded = {0x80, 0x0B, 0x60, 0x50, 0x22, 0x0C, 0x0C, 0x85, 0x01}; // ISO 32000-1, 7.4.4.2

@@ -1,6 +1,6 @@
-#include "base/bitvector.h"
 #include "base/hash.h"
 #include "base/streams/memory.h"
+#include "common/hexdigit.h"
 
 #include <gtest/gtest.h>
 
@@ -12,10 +12,9 @@ using namespace BSE;
 namespace {
 
 std::string HexText(const unsigned char* digest, std::size_t count) {
-    CBitVector bits(count * 8);
-    std::copy_n(digest, count, bits.GetData());
     std::string text;
-    bits.ToText(4, text);
+    for (std::size_t i = 0; i < count; ++i)
+        text += {common::kHexDigits[digest[i] >> 4], common::kHexDigits[digest[i] & 15]};
     return text;
 }
 
@@ -73,25 +72,4 @@ TEST(Hash, ReadsStreamsFromTheirStart) {
     ASSERT_TRUE(CHashSHA1().AddStream(stream.Get(), digest));
     EXPECT_EQ(HexText(digest, sizeof digest), DigestText<CHashSHA1>(message));
     EXPECT_FALSE(CHashSHA1().AddStream(nullptr, digest));
-}
-
-TEST(BitVector, KeepsFieldsApart) {
-    CBitVector bits(16);
-    bits.GetData()[0] = 0x12;
-    bits.GetData()[1] = 0x34;
-    EXPECT_EQ(bits.GetBits(5, 6), 17u);
-    bits.SetBits(5, 6, 0);
-    EXPECT_EQ(bits.GetBits(0, 16), 0x1014u);
-
-    CBitVector wide(64 + 5);
-    wide.SetBits(7, 57, 0x1FFFFFFFFFFFFFF);
-    EXPECT_EQ(wide.GetBits(0, 8), 1u);
-    EXPECT_EQ(wide.GetBits(60, 9), 0x1E0u);
-}
-
-TEST(BitVector, GrowsByZeros) {
-    CBitVector bits(3);
-    bits.GetData()[0] = 0xFF;
-    bits.SetSize(12);
-    EXPECT_EQ(bits.GetBits(0, 12), 0xE00u);
 }

@@ -425,6 +425,9 @@ TEST(Jpx, YccImagesComeAsRgb) {
     EXPECT_EQ(Decode<CJPXDecodeFilter>(EncodeJpx({76, 85, 255}, parameters), &found).rows,
               (Bytes{254, 0, 0}));
     EXPECT_EQ(found.ColorSpace, JPXColorSpace::RGB);
+    parameters.BitsPerComponent = 12; // 7D0, 800, 800 is a gray
+    EXPECT_EQ(Decode<CJPXDecodeFilter>(EncodeJpx({0x7D, 0x08, 0x00, 0x80, 0x00}, parameters), &found).rows,
+              (Bytes{0x7D, 0x07, 0xD0, 0x7D, 0x00}));
 }
 
 TEST(Jpx, LossyLabImagesStayClose) {

@@ -343,4 +343,34 @@ TEST(Jbig2Page, SurvivesEveryFailedAllocation) {
     EXPECT_GT(allowed, 20);
 }
 
+TEST(Jbig2Page, TellsWhenDataAreMissing) {
+    const Bytes info = Segment(0, 48, 1, PageInfo(8, 4));
+    const Bytes box = Segment(1, 38, 1, BlackBox(4, 0, 0));
+    const Bytes striped = Segment(0, 48, 1, PageInfo(8, UINT32_MAX)) + Segment(1, 38, 1, BlackBox(2, 0, 0)) +
+                          Segment(2, 50, 1, Number(1)) + Segment(3, 38, 1, BlackBox(2, 0, 2));
+    const struct {
+        const char* what;
+        Bytes data;
+        std::uint32_t decodable;
+    } cases[] = {
+        {"whole", info + box, 1},
+        {"zeros behind the data", info + box + Bytes(100), 1},
+        {"cut in a region", info + Bytes(box.begin(), box.end() - 1), 0},
+        {"cut in a dictionary", info + Header(1, 0, 1, {}, 100) + Bytes(5), 0},
+        {"unknown segment", info + Segment(1, 45, 1, Bytes(3)) + box, 0},
+        {"last stripe closed", striped + Segment(4, 50, 1, Number(3)), 1},
+        {"last stripe open", striped, 0},
+    };
+    for (const auto& test : cases) {
+        Host host;
+        host.data = test.data;
+        JB2_Document_Handle* document = nullptr;
+        ASSERT_EQ(host.Start(document), 0) << test.what;
+        std::uint32_t decodable = 7;
+        EXPECT_EQ(JB2_Document_Get_Property(document, JB2_PROP_DECODABLE, &decodable), 0) << test.what;
+        EXPECT_EQ(decodable, test.decodable) << test.what;
+        JB2_Document_End(&document);
+    }
+}
+
 } // namespace
