@@ -38,6 +38,10 @@ public:
         return GetFormat() == std::string("Type 1") ? FT_Get_Name_Index(m_face, name.c_str()) : glyph;
     }
 
+    [[nodiscard]] unsigned FindCharacter(char32_t character) const {
+        return FT_Get_Char_Index(m_face, character);
+    }
+
     // The width and the points of a glyph: as designed, and as its instructions fit it to pixels. A glyph
     // that can't be drawn gives nothing.
     [[nodiscard]] std::vector<long> Draw(unsigned glyph) const {

@@ -6,12 +6,15 @@
 //     fonttool subset IN OUT GLYPHS     such as 0,3,7-12
 //     fonttool merge A B OUT
 //     fonttool convert IN OUT           to the Compact Font Format
+//     fonttool export IN OUT            a font file to install: .otf, .ttf or .pfb
 //     fonttool judge FILE...            subsets each font, or all fonts of a PDF file, and tells which glyphs
 //                                       FreeType draws otherwise than before
 #include "fontjudge.h"
+#include "programfont.h"
 
 #include "base/streams/filestream.h"
 #include "base/unicode.h"
+#include "fonts/programs/fontfile.h"
 #include "fonts/programs/fontprogram.h"
 #include "pdf/core/file.h"
 
@@ -151,6 +154,17 @@ int Convert(TArguments arguments) {
     return Save(*converted, arguments[1]);
 }
 
+int Export(TArguments arguments) {
+    const auto program = OpenFont(arguments[0]);
+    if (!program) return 1;
+    const std::string& path = arguments[1];
+    const FontFileFormat format = path.ends_with(".pfb")   ? FontFileFormat::Type1
+                                  : path.ends_with(".ttf") ? FontFileFormat::TrueType
+                                                           : FontFileFormat::OpenType;
+    const auto file = MakeFontFile(*program, CProgramFont(*program), format);
+    return file && WriteFile(path, file->data) ? 0 : 1;
+}
+
 std::vector<std::string> GetGlyphIds(const CFontProgram& program) {
     std::vector<std::string> ids;
     for (std::uint16_t glyph = 0; glyph < program.GetGlyphCount(); ++glyph)
@@ -274,7 +288,8 @@ struct TCommand {
     int (*run)(TArguments);
 };
 constexpr TCommand kCommands[] = {{"info", 1, Show},   {"rewrite", 2, Rewrite}, {"subset", 3, Subset},
-                                  {"merge", 3, Merge}, {"convert", 2, Convert}, {"judge", 1, Judge}};
+                                  {"merge", 3, Merge}, {"convert", 2, Convert}, {"export", 2, Export},
+                                  {"judge", 1, Judge}};
 
 } // namespace
 
@@ -285,6 +300,6 @@ int main(int count, char** values) {
         if (!arguments.empty() && command.name == arguments[0] && rest.size() >= command.arguments)
             return command.run(rest);
     }
-    std::fputs("usage: fonttool info|rewrite|subset|merge|convert|judge FONT...\n", stderr);
+    std::fputs("usage: fonttool info|rewrite|subset|merge|convert|export|judge FONT...\n", stderr);
     return 2;
 }
