@@ -3,6 +3,7 @@
 #include "fonts/formats/type2parser.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace CFF {
 
@@ -27,12 +28,18 @@ bool CCFF::MakeCIDKeyed() {
         glyphs[i].name.clear();
     }
     encoding = {};
-    fontDicts = {top};
-    fontDicts[0].fontName = name;
-    // The matrices of both dictionaries would be multiplied.
-    top.hasFontMatrix = false;
-    top.fontMatrix = CDictionary().fontMatrix;
-    top.subrs.clear();
+    // The new Top DICT keeps what describes the font, all that draws glyphs moves.
+    fontDicts = {std::exchange(top, CDictionary())};
+    CDictionary& dictionary = fontDicts[0];
+    dictionary.fontName = name;
+    using PS::FontValues;
+    for (const auto text : {&FontValues::version, &FontValues::notice, &FontValues::copyright,
+                            &FontValues::fullName, &FontValues::familyName, &FontValues::weight})
+        std::swap(top.*text, dictionary.*text);
+    std::swap(top.postScript, dictionary.postScript);
+    top.fontBBox = dictionary.fontBBox;
+    top.italicAngle = dictionary.italicAngle;
+    top.isFixedPitch = dictionary.isFixedPitch;
     top.registry = "Adobe";
     top.ordering = "Identity";
     top.cidCount = static_cast<std::int32_t>(glyphs.size());

@@ -22,13 +22,17 @@ constexpr std::uint16_t Escape(int second) {
 
 enum : std::uint16_t {
     kFontBBox = 5,
+    kXUID = 14,
     kCharset = 15,
     kEncoding = 16,
     kCharStrings = 17,
     kPrivate = 18,
     kSubrs = 19,
     kFontMatrix = Escape(7),
-    kSyntheticBase = Escape(20),
+    kForceBoldThreshold = Escape(15),
+    kLenIV = Escape(16),
+    kBaseFontName = Escape(22),
+    kBaseFontBlend = Escape(23),
     kROS = Escape(30),
     kFDArray = Escape(36),
     kFDSelect = Escape(37),
@@ -197,13 +201,19 @@ private:
             if (m_operands.size() < needed) return false;
             StoreReference(op);
             return true;
-        case kSyntheticBase:
-            return false; // made of another font, which can't be had here
+        // What Type 1 fonts once needed, and identifiers: no reader of embedded fonts asks for them.
+        case kXUID:
+        case kForceBoldThreshold:
+        case kLenIV:
+        case kBaseFontName:
+        case kBaseFontBlend:
+            return true;
         default:
-            // Identifiers, and values that Type 1 fonts once needed: no reader uses them.
+            // Such as the values of multiple masters, or another font to be slanted: without it this font
+            // would draw something else.
             BSE::Trace(BSE::TraceSeverity::Information, "CFF", "Dictionary operator not supported: %d",
                        int{op});
-            return true;
+            return false;
         }
     }
 
