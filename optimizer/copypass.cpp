@@ -77,7 +77,7 @@ CObjectPtr CCopyPass::Indirect(const CObjectPtr& object) {
     const CObjectPtr representative = m_redundantObjects.GetRepresentative(object);
     CObjectPtr copy = CDocumentCopier::Indirect(representative);
     if (copy && representative != object)
-        GetTarget().SetMappedNumber(object->GetFile(), object.GetObjNumber(), copy.GetObjNumber());
+        GetTarget().SetMappedNumber(object.GetFile(), object.GetObjNumber(), copy.GetObjNumber());
     return copy;
 }
 
@@ -126,11 +126,11 @@ void CCopyPass::CopyCatalogEntry(std::string_view key, const CObjectPtr& value) 
     if (key == "Perms" || PDF::IsStripped(kCatalogParts, key, m_options.strip)) return;
     const CObjectPtr& catalog = GetOutput().GetCatalog();
     if (key == "AcroForm")
-        catalog->AddEntry(key, CopyForm(value));
+        catalog.AddEntry(key, CopyForm(value));
     else if (key == "Threads")
-        catalog->AddEntry(key, CopyThreads(value));
+        catalog.AddEntry(key, CopyThreads(value));
     else if (key == "Outlines" && IsStripped(eStripStructTree))
-        catalog->AddEntry(key, COptOutlinesCopier(GetSource(), GetTarget()).CopyTree(value));
+        catalog.AddEntry(key, COptOutlinesCopier(GetSource(), GetTarget()).CopyTree(value));
     else
         CDocumentCopier::CopyCatalogEntry(key, value);
 }
@@ -140,29 +140,25 @@ CObjectPtr CCopyPass::CopyForm(const CObjectPtr& form) {
     const CObjectPtr fields = form["Fields"];
     const CObjectPtr kept = Make<CArrayObject>();
     for (int i = 0; i < fields.GetSize(); ++i)
-        if (const CObjectPtr field = fields[i]; !IsSignedField(field))
-            kept->Add(ArrElement(fields, i, field));
+        if (const CObjectPtr field = fields[i]; !IsSignedField(field)) kept.Add(ArrElement(fields, i, field));
     if (kept.GetSize() == 0 && !form["XFA"]) {
         if (fields.GetSize() > 0) BSE::ReportError(m_errors, PDF_OPT_W_RMSIGANNOT);
         return {};
     }
     const CObjectPtr copy = Make<CDictionaryObject>();
-    // Held, for what the entries refer to may lead back to the form and unload it.
-    const CObjectPtr entries = form.GetDirect();
-    for (int p = entries->GetBegin(); p != entries->GetEnd(); p = entries->GetNext(p)) {
-        const std::string_view key = entries->GetKey(p);
+    for (const auto& [key, value] : Entries(form)) {
         if (key == "Fields")
-            copy->AddEntry(key, kept);
+            copy.AddEntry(key, kept);
         else if (key != "SigFlags")
-            copy->AddEntry(key, DictEntry(entries, key, entries->GetValue(p)));
+            copy.AddEntry(key, DictEntry(form, key, value));
     }
     return copy;
 }
 
 CObjectPtr CCopyPass::CopyThreads(const CObjectPtr& threads) {
     const CObjectPtr copy = Make<CArrayObject>();
-    for (int i = 0; i < threads.GetSize(); ++i)
-        copy->Add(CListCopier(GetSource(), GetTarget()).CopyThread(threads[i]));
+    for (const CObjectPtr& thread : Elements(threads))
+        copy.Add(CListCopier(GetSource(), GetTarget()).CopyThread(thread));
     return copy;
 }
 

@@ -38,15 +38,15 @@ bool IsNameIgnored(const CObjectPtr& dictionary) {
 }
 
 bool CompareNumbers(const CObjectPtr& a, const CObjectPtr& b) {
-    if (a->IsInteger() && b->IsInteger()) return a.GetInteger64() == b.GetInteger64();
+    if (a.IsInteger() && b.IsInteger()) return a.GetInteger64() == b.GetInteger64();
     const double x = a.GetReal();
     const double y = b.GetReal();
     return x == y || std::abs(x - y) / (std::abs(x) + std::abs(y)) < 0.0001;
 }
 
 bool CompareData(const CObjectPtr& a, const CObjectPtr& b) {
-    const BSE::CByteStreamPtr x = a->GetStream();
-    const BSE::CByteStreamPtr y = b->GetStream();
+    const BSE::CByteStreamPtr x = a.GetStream();
+    const BSE::CByteStreamPtr y = b.GetStream();
     return x.IsValid() && y.IsValid() && x->Rewind() && y->Rewind() && x->Compare(y.Get()) == 0;
 }
 
@@ -93,9 +93,8 @@ void CRedundantObjectOptimizer::FindDuplicates(CDocument& document, Scope scope)
     for (int number = 1; number <= document.GetPageCount(); ++number) {
         const CObjectPtr page = document.GetPageTree()->GetPage(number);
         OptimizeResources(CPage::GetInheritedAttribute(page, "Resources"));
-        const CObjectPtr annotations = page["Annots"];
-        for (int i = 0; i < annotations.GetSize(); ++i) OptimizeAnnotation(annotations[i]);
-        if (page) page->Unload();
+        for (const CObjectPtr& annotation : Elements(page["Annots"])) OptimizeAnnotation(annotation);
+        if (page) page.GetIndirect()->Unload();
     }
     m_seen.clear();
     JoinEqualObjects(document.GetFile());
@@ -108,8 +107,7 @@ void CRedundantObjectOptimizer::OptimizeAnnotation(const CObjectPtr& annotation)
         if (appearance.IsStream()) {
             OptimizeResources(appearance["Resources"]);
         } else if (appearance.IsDictionary()) {
-            for (int p = appearance->GetBegin(); p != appearance->GetEnd(); p = appearance->GetNext(p))
-                OptimizeResources(appearance->GetValue(p)["Resources"]);
+            for (const auto& [name, state] : Entries(appearance)) OptimizeResources(state["Resources"]);
         }
     }
 }
@@ -131,8 +129,7 @@ void CRedundantObjectOptimizer::OptimizeResources(const CObjectPtr& resources) {
         for (const std::string_view category : categories) {
             const CObjectPtr entries = dictionary[category];
             if (!entries.IsDictionary() || !isNew(entries)) continue;
-            for (int p = entries->GetBegin(); p != entries->GetEnd(); p = entries->GetNext(p)) {
-                const CObjectPtr resource = entries->GetValue(p);
+            for (const auto& [name, resource] : Entries(entries)) {
                 if (!isNew(resource)) continue;
                 if (m_scope == Scope::AllResources || category == "Font") digests.Traverse(resource);
                 if (m_scope == Scope::Fonts) pending.push_back(resource["Resources"]);
@@ -184,8 +181,8 @@ std::uint32_t CRedundantObjectOptimizer::GetRepresentative(std::uint32_t number)
 
 CObjectPtr CRedundantObjectOptimizer::GetRepresentative(const CObjectPtr& object) const {
     if (m_records.empty() || !object.IsIndirect()) return object;
-    const std::uint32_t number = GetRepresentative(object->GetObjNumber());
-    return number == object->GetObjNumber() ? object : object->GetFile()->GetInputObject(number);
+    const std::uint32_t number = GetRepresentative(object.GetObjNumber());
+    return number == object.GetObjNumber() ? object : object.GetFile()->GetInputObject(number);
 }
 
 void CRedundantObjectOptimizer::UnionFontGroups(const CObjectPtr& a, const CObjectPtr& b) {
@@ -234,8 +231,8 @@ bool CRedundantObjectOptimizer::CompareReferences(const CObjectPtr& a, const COb
     if (x == y) return true;
     if (!CanBeEqual(x, y) || HasIdentity(a) || HasIdentity(b)) return false;
     if (!m_assumedEqual.emplace(x, y).second) return true;
-    return Compare(a.GetValueObject(), b.GetValueObject()) &&
-           Compare(a.GetStreamObject(), b.GetStreamObject());
+    return Compare(a.GetDirect(), b.GetDirect()) &&
+           Compare(a.GetIndirect()->GetStreamObject(), b.GetIndirect()->GetStreamObject());
 }
 
 bool CRedundantObjectOptimizer::CanBeEqual(std::uint32_t a, std::uint32_t b) const {
@@ -254,10 +251,10 @@ bool CRedundantObjectOptimizer::CompareArrays(const CObjectPtr& a, const CObject
 bool CRedundantObjectOptimizer::CompareDictionaries(const CObjectPtr& a, const CObjectPtr& b) {
     const bool ignoreName = IsNameIgnored(a) && IsNameIgnored(b);
     const auto isCounted = [=](std::string_view key) { return !ignoreName || key != "Name"; };
-    for (int p = a->GetBegin(); p != a->GetEnd(); p = a->GetNext(p))
-        if (isCounted(a->GetKey(p)) && !Compare(a->GetValue(p), b[a->GetKey(p)])) return false;
-    for (int p = b->GetBegin(); p != b->GetEnd(); p = b->GetNext(p))
-        if (isCounted(b->GetKey(p)) && !a[b->GetKey(p)]) return false;
+    for (const auto& [key, value] : Entries(a))
+        if (isCounted(key) && !Compare(value, b[key])) return false;
+    for (const auto& [key, value] : Entries(b))
+        if (isCounted(key) && !a[key]) return false;
     return true;
 }
 

@@ -14,7 +14,7 @@ CColorValue::CColorValue(const CObjectPtr& array) {
 
 CObjectPtr CColorValue::ToArray() const {
     const CObjectPtr array = Make<CArrayObject>();
-    for (const double component : GetComponents()) array->Add(Make<CRealObject>(component));
+    for (const double component : GetComponents()) array.Add(Make<CRealObject>(component));
     return array;
 }
 

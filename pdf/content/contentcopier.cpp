@@ -36,9 +36,9 @@ void CContentCopier::CopyResource(TCategory category, std::string_view name) {
     CObjectPtr entries = m_resources[key];
     if (!entries) {
         entries = Make<CDictionaryObject>();
-        m_resources->AddEntry(key, entries);
+        m_resources.AddEntry(key, entries);
     }
-    if (!entries[name]) entries->AddEntry(name, m_objects.Copy(source));
+    if (!entries[name]) entries.AddEntry(name, m_objects.Copy(source));
 }
 
 void CContentCopier::CopyColorSpace(std::string_view name) {
@@ -111,10 +111,10 @@ void CContentCopier::PaintShading(std::string_view name) {
 }
 
 void CContentCopier::DrawInlineImage(const CObjectPtr& image) {
-    const CObjectPtr dictionary = image.GetValueObject();
+    const CObjectPtr dictionary = image.GetDirect();
     if (const CObjectPtr space = dictionary["CS"]; space.IsName()) CopyColorSpace(space.GetName());
-    if (m_target.GetVersion().IsPDFA()) dictionary->DeleteEntry("I"); // no interpolation there
-    m_generator->DrawInlineImage(dictionary, image.GetStreamObject()->GetStream());
+    if (m_target.GetVersion().IsPDFA()) dictionary.DeleteEntry("I"); // no interpolation there
+    m_generator->DrawInlineImage(dictionary, image.GetStream());
 }
 
 void CContentCopier::DoXObject(std::string_view name) {

@@ -285,10 +285,10 @@ void CContentGenerator::DrawInlineImage(const CObjectPtr& dictionary, const BSE:
     EndPath();
     LeaveText();
     WriteOperator("BI");
-    for (int p = dictionary->GetBegin(); p != dictionary->GetEnd(); p = dictionary->GetNext(p)) {
-        WriteName(dictionary->GetKey(p));
+    for (const auto& [key, value] : Entries(dictionary)) {
+        WriteName(key);
         GetOutput().WriteByte(' ');
-        WriteObject(dictionary->GetValue(p));
+        WriteObject(value);
         WriteNewLine();
     }
     WriteOperator("ID");

@@ -100,7 +100,7 @@ void CContentGeneratorEx::SetGraphicsStateParameter(std::string_view key, const 
     if (key == "RI") return SetRenderingIntent(value.GetName());
     if (key == "D") {
         std::vector<double> array;
-        for (int i = 0; i < value[0].GetSize(); ++i) array.push_back(value[0][i].GetReal());
+        for (const CObjectPtr& length : Elements(value[0])) array.push_back(length.GetReal());
         return SetDash(array, value[1].GetReal());
     }
     if (key == "Font") {
@@ -388,19 +388,19 @@ void CContentGeneratorEx::UpdateExtGState() {
     };
     if (differs(&CRareState::strokeOverprint, &CRareState::fillOverprint)) {
         const CObjectPtr entries = Make<CDictionaryObject>();
-        entries->AddEntry("OP", Make<CBooleanObject>(wanted.strokeOverprint));
+        entries.AddEntry("OP", Make<CBooleanObject>(wanted.strokeOverprint));
         if (wanted.fillOverprint != wanted.strokeOverprint)
-            entries->AddEntry("op", Make<CBooleanObject>(wanted.fillOverprint));
+            entries.AddEntry("op", Make<CBooleanObject>(wanted.fillOverprint));
         AddExtGState(entries);
     }
     if (differs(&CRareState::fillAlpha, &CRareState::strokeAlpha, &CRareState::alphaIsShape,
                 &CRareState::blendMode, &CRareState::softMask)) {
         const CObjectPtr entries = Make<CDictionaryObject>();
-        entries->AddEntry("ca", Make<CRealObject>(wanted.fillAlpha));
-        entries->AddEntry("CA", Make<CRealObject>(wanted.strokeAlpha));
-        entries->AddEntry("BM", Make<CNameObject>(GetName(wanted.blendMode)));
-        entries->AddEntry("AIS", Make<CBooleanObject>(wanted.alphaIsShape));
-        entries->AddEntry("SMask", wanted.softMask ? wanted.softMask : Make<CNameObject>("None"));
+        entries.AddEntry("ca", Make<CRealObject>(wanted.fillAlpha));
+        entries.AddEntry("CA", Make<CRealObject>(wanted.strokeAlpha));
+        entries.AddEntry("BM", Make<CNameObject>(GetName(wanted.blendMode)));
+        entries.AddEntry("AIS", Make<CBooleanObject>(wanted.alphaIsShape));
+        entries.AddEntry("SMask", wanted.softMask ? wanted.softMask : Make<CNameObject>("None"));
         AddExtGState(entries);
     }
     m_written.rare = m_current.rare;

@@ -173,8 +173,7 @@ void CContentParser::ChangeDash(std::vector<double> array, double phase) {
 void CContentParser::ChangeExtGState(std::string_view name) {
     const CObjectPtr entries = m_context->resources.GetExtGState(name);
     if (!entries.IsDictionary()) ReportName(PDF_E_UNKGS, name);
-    for (int p = 0; entries.IsDictionary() && p < entries->GetEnd(); p = entries->GetNext(p))
-        ChangeExtGStateEntry(entries->GetKey(p), entries->GetValue(p));
+    for (const auto& [key, value] : Entries(entries)) ChangeExtGStateEntry(key, value);
     SetExtGState(name);
 }
 
@@ -190,7 +189,7 @@ void CContentParser::ChangeExtGStateEntry(std::string_view key, const CObjectPtr
     } else if (key == "D") {
         if (!value[0].IsArray()) return;
         std::vector<double> array;
-        for (int i = 0; i < value[0].GetSize(); ++i) array.push_back(value[0][i].GetReal());
+        for (const CObjectPtr& length : Elements(value[0])) array.push_back(length.GetReal());
         ChangeDash(std::move(array), value[1].GetReal());
     } else if (key == "RI") {
         m_state.renderingIntent = FindRenderingIntent(value.GetName());
@@ -470,7 +469,7 @@ void CContentParser::DoXObject(std::string_view name) {
     if (subtype.IsName("Form") || (!isKnown && object["BBox"])) {
         DoForm(name, object);
     } else if (subtype.IsName("Image") || (!isKnown && object["Width"])) {
-        if (!object.GetStreamObject()) return ReportName(PDF_E_EMPTYXOBJ, name);
+        if (!object.IsStream()) return ReportName(PDF_E_EMPTYXOBJ, name);
         m_hasPainted = true;
         DoImage(name, object);
     }

@@ -137,11 +137,11 @@ bool CReader::ReadDictionary() {
     while (m_token.type == TTokenType::Name) {
         const std::string key(Abbreviate(m_token.text));
         m_scanner.GetToken(m_token);
-        m_dictionary->AddEntry(key, ReadObject());
+        m_dictionary.AddEntry(key, ReadObject());
     }
     // The length of the data as they were.
-    m_dictionary->DeleteEntry("L");
-    m_dictionary->DeleteEntry("Length");
+    m_dictionary.DeleteEntry("L");
+    m_dictionary.DeleteEntry("Length");
     return m_token.type == TTokenType::Unlisted && m_token.text == "ID";
 }
 
@@ -171,7 +171,7 @@ CObjectPtr CReader::ReadObject() {
         value = Make<CArrayObject>();
         m_scanner.GetToken(m_token);
         while (level.Ok() && m_token.type < TTokenType::Stream && m_token.type != TTokenType::ArrayEnd)
-            value->Add(ReadObject());
+            value.Add(ReadObject());
         if (m_token.type != TTokenType::ArrayEnd) return value;
         break;
     case TTokenType::DictionaryBegin:
@@ -180,7 +180,7 @@ CObjectPtr CReader::ReadObject() {
         while (level.Ok() && m_token.type == TTokenType::Name) {
             const std::string key(m_token.text);
             m_scanner.GetToken(m_token);
-            value->AddEntry(key, ReadObject());
+            value.AddEntry(key, ReadObject());
         }
         if (m_token.type != TTokenType::DictionaryEnd) return value;
         break;
@@ -204,22 +204,22 @@ void CReader::ReadFilters() {
 
 void CReader::KeepFiltersFrom(std::size_t first) {
     m_filters.erase(m_filters.begin(), m_filters.begin() + static_cast<std::ptrdiff_t>(first));
-    m_dictionary->DeleteEntry("F");
-    m_dictionary->DeleteEntry("DP");
+    m_dictionary.DeleteEntry("F");
+    m_dictionary.DeleteEntry("DP");
     if (m_filters.empty()) return;
     if (m_filters.size() == 1) {
-        m_dictionary->AddEntry("F", m_filters[0].name);
-        if (m_filters[0].parameters) m_dictionary->AddEntry("DP", m_filters[0].parameters);
+        m_dictionary.AddEntry("F", m_filters[0].name);
+        if (m_filters[0].parameters) m_dictionary.AddEntry("DP", m_filters[0].parameters);
         return;
     }
     const CObjectPtr names = Make<CArrayObject>();
     const CObjectPtr parameters = Make<CArrayObject>();
     for (const CFilterEntry& filter : m_filters) {
-        names->Add(filter.name);
-        parameters->Add(filter.parameters);
+        names.Add(filter.name);
+        parameters.Add(filter.parameters);
     }
-    m_dictionary->AddEntry("F", names);
-    m_dictionary->AddEntry("DP", parameters);
+    m_dictionary.AddEntry("F", names);
+    m_dictionary.AddEntry("DP", parameters);
 }
 
 // 0 when the colour space can't be made out.

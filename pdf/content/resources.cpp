@@ -47,10 +47,10 @@ std::string CResources::AddResource(IContentDocument* document, std::string_view
     CObjectPtr entries = m_dictionary[category];
     if (!entries.IsDictionary()) {
         entries = Make<CDictionaryObject>();
-        m_dictionary->AddEntry(category, entries);
+        m_dictionary.AddEntry(category, entries);
     }
-    for (int p = entries->GetBegin(); p != entries->GetEnd(); p = entries->GetNext(p))
-        if (entries->GetValue(p) == object) return std::string(entries->GetKey(p));
+    for (const auto& [name, resource] : Entries(entries))
+        if (resource == object) return name;
 
     auto number = static_cast<std::uint32_t>(entries.GetSize());
     std::string name;
@@ -58,9 +58,7 @@ std::string CResources::AddResource(IContentDocument* document, std::string_view
         if (document) number = document->TakeResourceNumber();
         name = std::string(prefix) + std::to_string(number++);
     } while (entries[name]);
-    entries->AddEntry(name, object);
-    // The owner of a direct dictionary doesn't notice the change by itself.
-    if (!entries.IsIndirect()) m_dictionary->SetDirty(true);
+    entries.AddEntry(name, object);
     return name;
 }
 

@@ -103,10 +103,10 @@ const CFont* CFontCache::Get(const CObjectPtr& dictionary) {
 const CFont* CFontCache::GetFallback() {
     if (!m_fallback) {
         const CObjectPtr dictionary = Make<CDictionaryObject>();
-        dictionary->AddEntry("Type", Make<CNameObject>("Font"));
-        dictionary->AddEntry("Subtype", Make<CNameObject>("Type1"));
-        dictionary->AddEntry("BaseFont", Make<CNameObject>("Helvetica"));
-        dictionary->AddEntry("Encoding", Make<CNameObject>("WinAnsiEncoding"));
+        dictionary.AddEntry("Type", Make<CNameObject>("Font"));
+        dictionary.AddEntry("Subtype", Make<CNameObject>("Type1"));
+        dictionary.AddEntry("BaseFont", Make<CNameObject>("Helvetica"));
+        dictionary.AddEntry("Encoding", Make<CNameObject>("WinAnsiEncoding"));
         m_fallback = std::make_unique<CFont>(dictionary);
     }
     return m_fallback.get();

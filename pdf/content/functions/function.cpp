@@ -75,9 +75,9 @@ private:
 
 int GetFunctionType(const CObjectPtr& object) {
     if (const CObjectPtr type = object["FunctionType"]) return type.GetInteger(-1);
-    if (object.GetStreamObject()) return object["Size"].IsArray() ? 0 : 4;
+    if (object.IsStream()) return object["Size"].IsArray() ? 0 : 4;
     const CObjectPtr exponent = object["N"];
-    if (exponent && exponent->IsInteger()) return 2;
+    if (exponent && exponent.IsInteger()) return 2;
     return object["Functions"].IsArray() ? 3 : -1;
 }
 
