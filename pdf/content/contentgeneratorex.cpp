@@ -21,8 +21,9 @@ constexpr CDeviceOperators kDevices[] = {{TColorSpaceFamily::DeviceGray, "G", "g
                                          {TColorSpaceFamily::DeviceRGB, "RG", "rg"},
                                          {TColorSpaceFamily::DeviceCMYK, "K", "k"}};
 
-// PDF/A-1 allows no larger real numbers.
-constexpr double kLargestMove = 32767;
+// Larger numbers than readers accept, or than PDF/A-1 allows, can come of two moves that go well.
+constexpr double kLargestMove = 2147483647;
+constexpr double kLargestMoveInPDFA1 = 32767;
 
 } // namespace
 
@@ -441,8 +442,8 @@ bool CContentGeneratorEx::UpdateTextPosition() {
     if (!m_line.isMoved) return false;
     bool isRelative = !m_line.isMatrixSet || FindDistance();
     const auto [x, y] = m_line.distance;
-    if (std::max(std::fabs(x), std::fabs(y)) > kLargestMove && m_document.GetVersion().GetPart() == 1)
-        isRelative = false;
+    const double largest = m_document.GetVersion().GetPart() == 1 ? kLargestMoveInPDFA1 : kLargestMove;
+    if (std::max(std::fabs(x), std::fabs(y)) > largest) isRelative = false;
     m_line.distance = {};
     m_line.isMoved = m_line.isMatrixSet = false;
     if (!isRelative) {

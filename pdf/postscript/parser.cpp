@@ -36,11 +36,8 @@ bool Reaches(const CObjectPtr& from, const CObjectPtr& to) {
         const auto visit = [&](const CObjectPtr& value) {
             if (IsContainer(value) && seen.insert(value.Get()).second) waiting.push_back(value);
         };
-        if (object.IsArray())
-            for (int i = 0; i < object.GetSize(); ++i) visit(object[i]);
-        else
-            for (int p = object->GetBegin(); p != object->GetEnd(); p = object->GetNext(p))
-                visit(object->GetValue(p));
+        for (const CObjectPtr& element : Elements(object)) visit(element);
+        for (const auto& [key, value] : Entries(object)) visit(value);
     }
     return false;
 }
@@ -237,7 +234,7 @@ CObjectPtr CParser::ParseArray(TTokenType end) {
     while (m_scanner.GetType() != end) {
         const CObjectPtr element = MakeObject();
         if (!element) return array;
-        if (array && m_elementsLeft-- > 0) array->Add(element);
+        if (array && m_elementsLeft-- > 0) array.Add(element);
     }
     m_scanner.NextToken();
     return array;
@@ -280,7 +277,7 @@ CObjectPtr CParser::MakeStandardEncoding() {
 
 void CParser::PutEntry(const CObjectPtr& dictionary, std::string_view key, const CObjectPtr& value) {
     if (dictionary.IsDictionary() && !key.empty() && CanHold(dictionary, value))
-        dictionary->AddEntry(key, value);
+        dictionary.AddEntry(key, value);
 }
 
 void CParser::PutElement(const CObjectPtr& array, std::int64_t index, const CObjectPtr& value) {

@@ -94,7 +94,7 @@ TEST(RedundantObjects, LooksForFontsAloneWhereverTheyAre) {
         MakeMemory(SpellPair("XObject", Form("/Resources<</XObject<</Self 4 0 R>>/Font<</A 6 0 R>>>>"),
                              Form("/Resources<</XObject<</Self 4 0 R>>/Font<</A 6 0 R>>>>"),
                              {"<</Type/Font>>", "<</DR<</Font<</A 8 0 R>>>>>>", "<</Type/Font>>"}))));
-    document.GetCatalog()->AddEntry("AcroForm", document.GetFile().GetObject(7));
+    document.GetCatalog().AddEntry("AcroForm", document.GetFile().GetObject(7));
     CRedundantObjectOptimizer search;
     search.FindDuplicates(document, Scope::Fonts);
     const auto get = [&](std::uint32_t number) { return document.GetFile().GetObject(number); };

@@ -161,10 +161,10 @@ TEST(ContentParser, SurvivesFormsThatDrawThemselves) {
     const PDF::CObjectPtr xobjects = PDF::Make<PDF::CDictionaryObject>();
     for (int i = 0; i < 40; ++i) {
         const std::string next = "/F" + std::to_string(i + 1) + " Do ";
-        xobjects->AddEntry("F" + std::to_string(i), MakeForm(next + next + "/F0 Do 0 0 1 1 re f"));
+        xobjects.AddEntry("F" + std::to_string(i), MakeForm(next + next + "/F0 Do 0 0 1 1 re f"));
     }
     const PDF::CObjectPtr dictionary = PDF::Make<PDF::CDictionaryObject>();
-    dictionary->AddEntry("XObject", xobjects);
+    dictionary.AddEntry("XObject", xobjects);
     CRecorder recorder(document, "/F0 Do 5 w");
     PDF::CParserContext context(document, dictionary);
     ASSERT_TRUE(recorder.Parse(context));
@@ -176,7 +176,7 @@ TEST(ContentParser, SurvivesFormsThatDrawThemselves) {
 TEST(ContentParser, LimitsWhatFormsCostTogether) {
     CTestDocument document;
     const PDF::CObjectPtr dictionary = ParseResources("<< /XObject << >> >>");
-    dictionary["XObject"]->AddEntry("F", MakeForm("BI /W 7900 /H 7900 /BPC 8 /CS /G ID EI Qq"));
+    dictionary["XObject"].AddEntry("F", MakeForm("BI /W 7900 /H 7900 /BPC 8 /CS /G ID EI Qq"));
     std::string content;
     for (int i = 0; i < 2000; ++i) content += "/F Do ";
     CRecorder recorder(document, content);

@@ -44,8 +44,7 @@ struct CContent {
 bool IsShared(const CObjectPtr& resources) {
     for (const std::string_view category : {"XObject", "Pattern", "Font"}) {
         const CObjectPtr entries = resources[category];
-        for (int p = 0; entries.IsDictionary() && p < entries->GetEnd(); p = entries->GetNext(p)) {
-            const CObjectPtr object = entries->GetValue(p);
+        for (const auto& [name, object] : Entries(entries)) {
             const bool hasContent = object["Subtype"].IsName("Form") || object["Subtype"].IsName("Type3") ||
                                     object["PatternType"].GetInteger() == 1;
             if (hasContent && !object["Resources"]) return true;
@@ -74,7 +73,7 @@ protected:
         if (dictionary == m_page && m_content.data && key == "Resources") return m_content.resources;
         if (dictionary != m_page || !m_content.data || key != "Contents")
             return CDocumentCopier::DictEntry(dictionary, key, value);
-        const CObjectPtr stream = GetTarget().GetObject(0);
+        const CIndirectPtr stream = GetTarget().NewObject();
         stream->SetValueObject(Make<CDictionaryObject>());
         stream->Encode(m_content.data, "FlateDecode", {});
         return stream;
@@ -83,20 +82,21 @@ protected:
     CObjectPtr Indirect(const CObjectPtr& object) override {
         if (!object["Subtype"].IsName("Form") || !object["Resources"])
             return CDocumentCopier::Indirect(object);
-        const auto [form, isNew] = GetTarget().MapObject(&GetSource(), object.GetObjNumber());
-        if (!isNew) return form;
+        const auto [mapped, isNew] = GetTarget().MapObject(&GetSource(), object.GetObjNumber());
+        if (!isNew) return mapped;
         const CContent content =
             Rewrite(object.GetDecodedStream(), object["Resources"], CRect(object["BBox"]), true);
-        form->Lock();
-        form->SetValueObject(Copy(object.GetValueObject()));
+        const CIndirectPtr form = mapped.GetIndirect();
+        CObjectLock lock(form);
+        form->SetValueObject(Copy(object.GetDirect()));
         if (content.data) {
-            form->AddEntry("Resources", content.resources);
+            form.AddEntry("Resources", content.resources);
             form->Encode(content.data, "FlateDecode", {});
         } else {
-            form->SetStreamObject(object.GetStreamObject());
+            form->SetStreamObject(object.GetIndirect()->GetStreamObject());
         }
-        form->Unlock();
-        form->Store(true);
+        lock.Release();
+        form->Store();
         return form;
     }
 
@@ -109,12 +109,12 @@ private:
             content.resources = CObjectCopier::Dictionary(resources);
         } else {
             if (const CObjectPtr objects = resources["XObject"])
-                content.resources->AddEntry("XObject", Copy(objects));
+                content.resources.AddEntry("XObject", Copy(objects));
             const CObjectPtr spaces = Make<CDictionaryObject>();
             for (const std::string_view name : {"DefaultGray", "DefaultRGB", "DefaultCMYK"})
                 if (const CObjectPtr space = resources["ColorSpace"][name])
-                    spaces->AddEntry(name, Copy(space));
-            if (spaces.GetSize() > 0) content.resources->AddEntry("ColorSpace", spaces);
+                    spaces.AddEntry(name, Copy(space));
+            if (spaces.GetSize() > 0) content.resources.AddEntry("ColorSpace", spaces);
         }
         CContentCopier copier(GetInput(), data, box, 0, GetOutput(), *this);
         if (isForm) copier.SetForm();

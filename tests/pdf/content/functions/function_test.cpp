@@ -165,10 +165,10 @@ TEST(Calculator, ComputesAsPostScriptDoes) {
     };
     for (const auto& [program, expected] : cases) {
         const CObjectPtr object = MakeFunction("<</FunctionType 4/Domain[0 10]>>", program);
-        object.GetValueObject()->AddEntry("Range", Make<CArrayObject>());
+        object.AddEntry("Range", Make<CArrayObject>());
         for (std::size_t i = 0; i < expected.size(); ++i) {
-            object["Range"]->Add(Make<CRealObject>(-1e10));
-            object["Range"]->Add(Make<CRealObject>(1e10));
+            object["Range"].Add(Make<CRealObject>(-1e10));
+            object["Range"].Add(Make<CRealObject>(1e10));
         }
         ExpectNear(Evaluate(object, {7}), expected, program);
     }
