@@ -21,7 +21,7 @@ public:
     [[nodiscard]] bool IsValid() const { return m_stream.IsValid(); }
     // Also for reading back, where it is seekable.
     [[nodiscard]] const CByteStreamPtr& GetStream() const { return m_stream; }
-    // False when something of the data didn't arrive. The stream is closed in any case.
+    // False when something of the data didn't arrive. Nothing can be written behind it.
     bool Commit();
 
 private:
