@@ -58,12 +58,10 @@ private:
 // Owns its resources, so that they may refer to each other in any way.
 class CGraph {
 public:
-    explicit CGraph(CUriNamespacePoolPtr names) : m_names(std::move(names)) {}
-
-    [[nodiscard]] CUriNamespacePool& GetNames() const { return *m_names; }
+    [[nodiscard]] CUriNamespacePool& GetNames() const { return m_names; }
     // The URI of a name of RDF's own, such as "type".
     [[nodiscard]] const XML::CUri* MakeRdfUri(std::string_view local) const {
-        return m_names->MakeUri(kNamespace, local);
+        return m_names.MakeUri(kNamespace, local);
     }
 
     // The resource with this URI, made when there is none yet.
@@ -73,7 +71,7 @@ public:
     [[nodiscard]] const std::vector<std::unique_ptr<CResource>>& GetResources() const { return m_resources; }
 
 private:
-    CUriNamespacePoolPtr m_names;
+    mutable CUriNamespacePool m_names; // whoever asks for a name makes it known
     std::vector<std::unique_ptr<CResource>> m_resources;
     std::unordered_map<const XML::CUri*, CResource*> m_byUri;
 };

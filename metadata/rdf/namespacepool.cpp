@@ -2,9 +2,6 @@
 
 namespace RDF {
 
-CUriNamespacePool::CUriNamespacePool(XML::CUriPoolPtr uris)
-    : m_uris(uris ? std::move(uris) : BSE::MakeObject<XML::CUriPool>()) {}
-
 const XML::CUri* CUriNamespacePool::MakeUri(std::string_view ns, std::string_view local) {
     const XML::CUri& nsUri = Intern(ns);
     const XML::CUri& uri = Intern(nsUri.GetText() + std::string(local));

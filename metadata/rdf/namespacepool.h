@@ -12,19 +12,14 @@ namespace RDF {
 
 // Joins namespaces with local names, knows how to take the result apart again, and remembers the prefix that
 // each namespace is written with.
-class CUriNamespacePool final : public BSE::CObject {
+class CUriNamespacePool {
 public:
     struct Name {
         const XML::CUri* ns;
         std::string local;
     };
 
-    // Makes a URI pool of its own when none is given.
-    explicit CUriNamespacePool(XML::CUriPoolPtr uris);
-    [[nodiscard]] bool IsValid() const override { return true; }
-
-    [[nodiscard]] XML::CUriPool& GetUriPool() const { return *m_uris; }
-    [[nodiscard]] const XML::CUri& Intern(std::string_view text) { return m_uris->Intern(text); }
+    [[nodiscard]] const XML::CUri& Intern(std::string_view text) { return m_uris.Intern(text); }
 
     // Null when the same URI came from another split before ("…/a" + "bc" after "…/ab" + "c"): only the
     // first one can be told back.
@@ -41,11 +36,9 @@ public:
     [[nodiscard]] const Prefixes& GetPrefixes() const { return m_prefixes; }
 
 private:
-    XML::CUriPoolPtr m_uris;
+    XML::CUriPool m_uris;
     std::unordered_map<const XML::CUri*, Name> m_names;
     Prefixes m_prefixes;
 };
-
-using CUriNamespacePoolPtr = BSE::CObjectPtr<CUriNamespacePool>;
 
 } // namespace RDF

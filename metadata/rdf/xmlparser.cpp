@@ -62,7 +62,7 @@ private:
         });
     }
     const XML::CUri& Resolve(const XML::CAttr& attribute, std::string_view reference) {
-        return m_graph.GetNames().GetUriPool().Resolve(attribute.GetBaseUri(), reference);
+        return m_graph.GetNames().Intern(XML::Resolve(attribute.GetBaseUri(), reference));
     }
     static void ReportFeature(XML::CNode& node, std::uint32_t code, std::string_view feature) {
         BSE::ReportError(&node, code, {{"feature", feature}});
@@ -236,7 +236,7 @@ std::optional<Object> CXmlParser::ReadLiteral(XML::CElement& element) {
 } // namespace
 
 CGraph ParseXml(const XML::CElement& rdf) {
-    CGraph graph(BSE::MakeObject<CUriNamespacePool>(&rdf.GetDocument().GetUriPool()));
+    CGraph graph;
     CXmlParser parser(rdf, graph);
     for (XML::CElement* child : rdf.GetChildElements()) parser.ReadNodeElement(*child);
     return graph;

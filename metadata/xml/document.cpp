@@ -1,6 +1,6 @@
 #include "metadata/xml/document.h"
 
-#include <libxml/tree.h>
+#include "common/utf.h"
 
 #include <algorithm>
 #include <unordered_map>
@@ -148,9 +148,6 @@ void CElement::NumberChildren() {
             elements[i]->m_position = i + 1;
 }
 
-CDocument::CDocument(CUriPoolPtr uris, BSE::IErrorContext* context)
-    : m_uris(uris ? std::move(uris) : BSE::MakeObject<CUriPool>()), m_context(context) {}
-
 CElement* CDocument::GetDocumentElement() const {
     for (const CNodePtr& child : m_children)
         if (auto* element = dynamic_cast<CElement*>(child.get())) return element;
@@ -164,10 +161,32 @@ CElement& CDocument::AppendElement(std::string_view ns, std::string_view prefix,
     return element;
 }
 
+// XML 1.0, 2.3, in its fifth edition, which libxml2 reads by. Its own check for names keeps to the fourth.
 bool IsNCName(std::string_view text) {
-    const std::string copy(text);
-    return copy.size() == text.size() && copy.find('\0') == copy.npos &&
-           xmlValidateNCName(reinterpret_cast<const xmlChar*>(copy.c_str()), 0) == 0;
+    struct Range {
+        char32_t first, last;
+    };
+    static constexpr Range starts[] = {
+        {'A', 'Z'},       {'_', '_'},       {'a', 'z'},       {0xC0, 0xD6},     {0xD8, 0xF6},
+        {0xF8, 0x2FF},    {0x370, 0x37D},   {0x37F, 0x1FFF},  {0x200C, 0x200D}, {0x2070, 0x218F},
+        {0x2C00, 0x2FEF}, {0x3001, 0xD7FF}, {0xF900, 0xFDCF}, {0xFDF0, 0xFFFD}, {0x10000, 0xEFFFF},
+    };
+    static constexpr Range others[] = {
+        {'-', '.'}, {'0', '9'}, {0xB7, 0xB7}, {0x300, 0x36F}, {0x203F, 0x2040}};
+    if (text.empty()) return false;
+    bool isStart = true;
+    while (!text.empty()) {
+        const auto [character, valid, length] = common::DecodeUtf8(text);
+        const auto holds = [character = character](Range range) {
+            return character >= range.first && character <= range.last;
+        };
+        if (!valid ||
+            (std::ranges::none_of(starts, holds) && (isStart || std::ranges::none_of(others, holds))))
+            return false;
+        isStart = false;
+        text.remove_prefix(length);
+    }
+    return true;
 }
 
 } // namespace XML

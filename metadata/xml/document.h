@@ -175,8 +175,8 @@ private:
 
 class CDocument {
 public:
-    // An empty document. A URI pool is made when none is given; the context may be null.
-    explicit CDocument(CUriPoolPtr uris = nullptr, BSE::IErrorContext* context = nullptr);
+    // An empty document. The context may be null.
+    explicit CDocument(BSE::IErrorContext* context = nullptr) : m_context(context) {}
     CDocument(const CDocument&) = delete;
     CDocument& operator=(const CDocument&) = delete;
 
@@ -185,7 +185,7 @@ public:
     // files made to do harm.
     bool Parse(BSE::IByteStream& input);
 
-    [[nodiscard]] CUriPool& GetUriPool() const { return *m_uris; }
+    [[nodiscard]] CUriPool& GetUriPool() { return m_uris; }
     [[nodiscard]] BSE::IErrorContext* GetErrorContext() const { return m_context; }
     // Instructions and the one element, in order.
     [[nodiscard]] const std::vector<CNodePtr>& GetChildren() const { return m_children; }
@@ -195,7 +195,7 @@ public:
 private:
     friend class CParser;
 
-    CUriPoolPtr m_uris;
+    CUriPool m_uris;
     BSE::IErrorContext* m_context;
     std::vector<CNodePtr> m_children;
 };

@@ -7,6 +7,9 @@
 #include <libxml/parser.h>
 #include <libxml/parserInternals.h>
 
+#include <exception>
+#include <span>
+
 namespace XML {
 
 namespace {
@@ -68,7 +71,17 @@ private:
     };
 
     static xmlSAXHandler MakeHandler();
-    static CParser& From(void* user) { return *static_cast<CParser*>(user); }
+    // No exception may pass through libxml2. The first one is kept; what follows it is not listened to.
+    template <typename Step>
+    static void Run(void* user, Step step) {
+        auto& parser = *static_cast<CParser*>(user);
+        if (parser.m_exception) return;
+        try {
+            step(parser);
+        } catch (...) {
+            parser.m_exception = std::current_exception();
+        }
+    }
 
     int Read(char* to, int size);
     void StartElement(std::string_view localName, std::string_view prefix, std::string_view ns,
@@ -87,6 +100,7 @@ private:
     CElement* m_element = nullptr; // the one being read
     int m_depth = 0;
     bool m_isRefused = false;
+    std::exception_ptr m_exception;
     std::unique_ptr<xmlParserCtxt, FreeContext> m_context;
 };
 
@@ -99,16 +113,20 @@ bool CDocument::Parse(BSE::IByteStream& input) {
 
 bool CParser::Parse() {
     // libxml2 prepares itself on first use, which two threads must not ask for at once.
-    static const bool isReady = (xmlInitParser(), true);
-    (void)isReady;
+    [[maybe_unused]] static const bool isReady = (xmlInitParser(), true);
     xmlSAXHandler handler = MakeHandler();
-    const auto read = [](void* user, char* to, int size) { return From(user).Read(to, size); };
+    const auto read = [](void* user, char* to, int size) {
+        int count = -1;
+        Run(user, [&](CParser& parser) { count = parser.Read(to, size); });
+        return count;
+    };
     m_context.reset(xmlCreateIOParserCtxt(&handler, this, read, nullptr, this, XML_CHAR_ENCODING_UTF8));
     if (!m_context) throw std::bad_alloc();
     // NOENT makes escaped ampersands in attributes come out plain. HUGE allows texts of any length.
     xmlCtxtUseOptions(m_context.get(),
                       XML_PARSE_HUGE | XML_PARSE_NONET | XML_PARSE_NOENT | XML_PARSE_IGNORE_ENC);
     xmlParseDocument(m_context.get());
+    if (m_exception) std::rethrow_exception(m_exception);
     return m_context->wellFormed && !m_isRefused;
 }
 
@@ -120,25 +138,31 @@ xmlSAXHandler CParser::MakeHandler() {
                                 int attributeCount, int defaultedCount, const xmlChar** attributes) {
         // Defaults come last. They could blow up a small file, and metadata have none.
         const int givenCount = attributeCount - defaultedCount;
-        From(user).StartElement(ToView(localName), ToView(prefix), ToView(ns),
+        Run(user, [&](CParser& parser) {
+            parser.StartElement(ToView(localName), ToView(prefix), ToView(ns),
                                 {declarations, static_cast<std::size_t>(declarationCount) * 2},
                                 {attributes, static_cast<std::size_t>(givenCount) * 5});
+        });
     };
     handler.endElementNs = [](void* user, const xmlChar*, const xmlChar*, const xmlChar*) {
-        From(user).EndElement();
+        Run(user, [&](CParser& parser) { parser.EndElement(); });
     };
     handler.characters = [](void* user, const xmlChar* text, int length) {
-        From(user).AddText({reinterpret_cast<const char*>(text), static_cast<std::size_t>(length)});
+        Run(user, [&](CParser& parser) {
+            parser.AddText({reinterpret_cast<const char*>(text), static_cast<std::size_t>(length)});
+        });
     };
     handler.ignorableWhitespace = handler.characters;
     handler.cdataBlock = handler.characters;
     handler.processingInstruction = [](void* user, const xmlChar* target, const xmlChar* data) {
-        From(user).AddInstruction(ToView(target), ToView(data));
+        Run(user, [&](CParser& parser) { parser.AddInstruction(ToView(target), ToView(data)); });
     };
     handler.entityDecl = [](void* user, const xmlChar*, int, const xmlChar*, const xmlChar*, xmlChar*) {
-        From(user).Stop("Declarations of entities are not allowed");
+        Run(user, [&](CParser& parser) { parser.Stop("Declarations of entities are not allowed"); });
     };
-    handler.serror = [](void* user, xmlError* error) { From(user).OnError(*error); };
+    handler.serror = [](void* user, xmlError* error) {
+        Run(user, [&](CParser& parser) { parser.OnError(*error); });
+    };
     return handler;
 }
 

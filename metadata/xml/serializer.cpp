@@ -42,8 +42,16 @@ void AppendHexReference(std::string& to, char32_t character) {
     to += ';';
 }
 
+bool IsPlain(char c) {
+    return c >= ' ' && c <= '~' && c != '<' && c != '>' && c != '&' && c != '"';
+}
+
 void AppendEscaped(std::string& to, std::string_view text, Place place) {
-    while (!text.empty()) {
+    while (true) {
+        const auto plain = static_cast<std::size_t>(std::ranges::find_if_not(text, IsPlain) - text.begin());
+        to += text.substr(0, plain);
+        text.remove_prefix(plain);
+        if (text.empty()) return;
         auto [character, valid, length] = common::DecodeUtf8(text);
         text.remove_prefix(length);
         if (character > 0x10FFFF || (character >= 0xD800 && character <= 0xDFFF)) character = 0xFFFD;

@@ -13,11 +13,11 @@ const CUri& CUriPool::Intern(std::string_view text) {
     return *m_uris.emplace(text).first;
 }
 
-const CUri& CUriPool::Resolve(std::string_view base, std::string_view reference) {
-    if (base.empty()) return Intern(reference);
+std::string Resolve(std::string_view base, std::string_view reference) {
+    if (base.empty()) return std::string(reference);
     BSE::CUriReference target(reference);
     target.Resolve(BSE::CUriReference(base));
-    return Intern(target.Compose());
+    return target.Compose();
 }
 
 } // namespace XML

@@ -1,8 +1,6 @@
 // URIs that are compared by address: every text exists once in its pool.
 #pragma once
 
-#include "base/object.h"
-
 #include <string>
 #include <string_view>
 #include <unordered_set>
@@ -23,14 +21,10 @@ private:
     std::string m_text;
 };
 
-// One pool serves all XML documents and XMP trees of a PDF document. Its URIs live as long as it does.
-class CUriPool final : public BSE::CObject {
+// Its URIs live as long as it does, wherever it is moved to.
+class CUriPool {
 public:
-    [[nodiscard]] bool IsValid() const override { return true; }
-
     [[nodiscard]] const CUri& Intern(std::string_view text);
-    // Makes a reference absolute. Without a base it stays as it is.
-    [[nodiscard]] const CUri& Resolve(std::string_view base, std::string_view reference);
 
 private:
     struct ByText {
@@ -41,6 +35,7 @@ private:
     std::unordered_set<CUri, ByText, ByText> m_uris;
 };
 
-using CUriPoolPtr = BSE::CObjectPtr<CUriPool>;
+// Makes a reference absolute. Without a base it stays as it is.
+[[nodiscard]] std::string Resolve(std::string_view base, std::string_view reference);
 
 } // namespace XML

@@ -25,9 +25,8 @@ CNodePtr CopyArray(const CArray& source, CMeta& target) {
 
 } // namespace
 
-std::unique_ptr<CMeta> Copy(const CMeta& source, BSE::IErrorContext* context, XML::CUriPoolPtr uris) {
-    auto copy =
-        std::make_unique<CMeta>(uris ? uris : XML::CUriPoolPtr(&source.GetNames()->GetUriPool()), context);
+std::unique_ptr<CMeta> Copy(const CMeta& source, BSE::IErrorContext* context) {
+    auto copy = std::make_unique<CMeta>(context);
     copy->SetAboutUri(source.GetAboutUri());
     CopyProperties(source, *copy);
     return copy;

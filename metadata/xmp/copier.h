@@ -7,9 +7,8 @@
 
 namespace XMP {
 
-// A tree of its own, which reports to `context`. Without a URI pool it shares that of the source.
-[[nodiscard]] std::unique_ptr<CMeta> Copy(const CMeta& source, BSE::IErrorContext* context,
-                                          XML::CUriPoolPtr uris = nullptr);
+// A tree of its own, which reports to `context`.
+[[nodiscard]] std::unique_ptr<CMeta> Copy(const CMeta& source, BSE::IErrorContext* context);
 
 // One node with all that it holds, for a place in the tree of `target`.
 [[nodiscard]] CNodePtr Copy(const CNode& source, CMeta& target);

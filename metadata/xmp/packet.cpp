@@ -154,8 +154,7 @@ XML::CElement* FindRdf(XML::CElement* element) {
 
 } // namespace
 
-CReadResult ReadPacket(const BSE::CByteStreamPtr& input, const XML::CUriPoolPtr& uris,
-                       BSE::IErrorContext* context) {
+CReadResult ReadPacket(const BSE::CByteStreamPtr& input, BSE::IErrorContext* context) {
     // What the text says about its encoding is often wrong: the bytes themselves decide.
     input->Rewind();
     const BSE::CCharset charset = BSE::DetectCharset(input.Get(), 1024);
@@ -164,17 +163,17 @@ CReadResult ReadPacket(const BSE::CByteStreamPtr& input, const XML::CUriPoolPtr&
     // Decoded even when it is UTF-8: a damaged character mustn't cost the packet.
     const BSE::CByteStreamPtr text =
         BSE::CreateEncodeReader(BSE::CreateDecodeReader(input, charset, utf8, context), utf8, context);
-    XML::CDocument document(uris, context);
+    XML::CDocument document(context);
     if (!text || !document.Parse(*text)) return {nullptr, false};
 
     XML::CElement* element = ReadFrame(document);
     XML::CElement* rdf = element ? FindRdf(element) : nullptr;
-    if (!rdf) return {std::make_unique<CMeta>(&document.GetUriPool(), context), element == nullptr};
+    if (!rdf) return {std::make_unique<CMeta>(context), element == nullptr};
     return ReadRdf(RDF::ParseXml(*rdf), context);
 }
 
 std::string WritePacket(const CMeta& meta) {
-    XML::CDocument document(&meta.GetNames()->GetUriPool());
+    XML::CDocument document;
     XML::CElement& root = document.AppendElement(kMetaNamespace, "x", "xmpmeta");
     root.AppendAttribute(kMetaNamespace, "x", "xmptk",
                          std::string("Ostaro(TM) XMP Library ") + BSE::kLibraryVersion +

@@ -9,9 +9,8 @@
 namespace XMP {
 
 // Reads UTF-8, UTF-16 and UTF-32. Every deviation from the format is reported, and reading goes on as far as
-// it can. The context must outlive the tree; it may be null, and so may the pool.
-[[nodiscard]] CReadResult ReadPacket(const BSE::CByteStreamPtr& input, const XML::CUriPoolPtr& uris,
-                                     BSE::IErrorContext* context);
+// it can. The context must outlive the tree; it may be null.
+[[nodiscard]] CReadResult ReadPacket(const BSE::CByteStreamPtr& input, BSE::IErrorContext* context);
 
 // In UTF-8. There is no room for changes in place: whoever changes a PDF writes the packet anew.
 [[nodiscard]] std::string WritePacket(const CMeta& meta);

@@ -51,7 +51,7 @@ private:
 CRdfReader::CRdfReader(const RDF::CGraph& graph, BSE::IErrorContext* context)
     : m_graph(graph), m_context(context), m_type(graph.MakeRdfUri("type")),
       m_value(graph.MakeRdfUri("value")) {
-    m_result.meta = std::make_unique<CMeta>(&graph.GetNames().GetUriPool(), context);
+    m_result.meta = std::make_unique<CMeta>(context);
     // Resources that many properties share are copied for each. A few that share each other in turn would
     // fill any memory.
     for (const auto& resource : graph.GetResources()) m_budget += 4 * resource->GetProperties().size();

@@ -31,10 +31,17 @@ void SetParseType(XML::CElement& element) {
     element.AppendAttribute(RDF::kNamespace, "rdf", "parseType", "Resource");
 }
 
+// A name that XML can't write would make the whole packet unreadable.
+std::vector<CStructure::Property> GetWritableProperties(const CStructure& structure) {
+    std::vector<CStructure::Property> properties = structure.GetProperties();
+    std::erase_if(properties, [](const auto& property) { return !XML::IsNCName(property.name); });
+    return properties;
+}
+
 void CRdfWriter::Write(XML::CElement& parent) {
     XML::CElement& rdf = AppendRdf(parent, "RDF");
     BSE::CBasicMap<std::string, XML::CElement*> descriptions;
-    for (const auto& property : m_meta.GetProperties()) {
+    for (const auto& property : GetWritableProperties(m_meta)) {
         m_description = descriptions.Lookup(property.ns);
         if (!m_description) {
             m_description = &AppendRdf(rdf, "Description");
@@ -47,7 +54,6 @@ void CRdfWriter::Write(XML::CElement& parent) {
 
 void CRdfWriter::WriteProperty(XML::CElement& parent, std::string_view ns, std::string_view name,
                                const CNode& node) {
-    if (!XML::IsNCName(name)) return; // nothing could read the packet
     const std::string prefix = m_description->DeclareNamespace(ns, m_meta.GetPrefix(ns));
     WriteValue(parent.AppendElement(ns, prefix, name), node);
 }
@@ -82,7 +88,7 @@ void CRdfWriter::WriteArray(XML::CElement& element, const CArray& array) {
 }
 
 void CRdfWriter::WriteFields(XML::CElement& element, const CStructure& structure) {
-    for (const auto& field : structure.GetProperties())
+    for (const auto& field : GetWritableProperties(structure))
         WriteProperty(element, field.ns, field.name, *field.node);
 }
 

@@ -30,7 +30,7 @@ public:
         : m_source(source), m_schemas(schemas), m_unknown(unknown) {}
 
     std::unique_ptr<CMeta> Run() {
-        m_target = std::make_unique<CMeta>(&m_source.GetNames()->GetUriPool(), m_source.GetParentContext());
+        m_target = std::make_unique<CMeta>(m_source.GetParentContext());
         m_target->SetAboutUri(m_source.GetAboutUri());
         for (const CStructure::Property& property : m_source.GetProperties()) RepairProperty(property);
         return std::move(m_target);

@@ -36,7 +36,7 @@ std::string CNode::GetPath() const {
 std::string CNode::GetStep() const {
     if (m_holder->m_qualifiers.get() == this) return "@";
     if (!m_name) return "*[" + std::to_string(m_index) + ']';
-    const auto* name = m_meta.GetNames()->GetName(*m_name);
+    const auto* name = m_meta.GetNames().GetName(*m_name);
     const std::string prefix(m_meta.GetPrefix(*name->ns));
     return prefix.empty() ? name->local : prefix + ':' + name->local;
 }
@@ -83,12 +83,12 @@ CLiteral* CArray::FindLanguage(std::string_view language) const {
 }
 
 CNode* CStructure::GetProperty(std::string_view ns, std::string_view name) const {
-    const XML::CUri* key = GetMeta().GetNames()->MakeUri(ns, name);
+    const XML::CUri* key = GetMeta().GetNames().MakeUri(ns, name);
     return key ? m_properties.Lookup(key).get() : nullptr;
 }
 
 CNode* CStructure::SetProperty(std::string_view ns, std::string_view name, CNodePtr node) {
-    RDF::CUriNamespacePool& names = *GetMeta().GetNames();
+    RDF::CUriNamespacePool& names = GetMeta().GetNames();
     const XML::CUri* key = names.MakeUri(ns, name);
     if (!node || !key) return nullptr;
     const XML::CUri* fieldNamespace = &names.Intern(ns);
@@ -102,7 +102,7 @@ CNode* CStructure::SetProperty(std::string_view ns, std::string_view name, CNode
 }
 
 CNodePtr CStructure::RemoveProperty(std::string_view ns, std::string_view name) {
-    const XML::CUri* key = GetMeta().GetNames()->MakeUri(ns, name);
+    const XML::CUri* key = GetMeta().GetNames().MakeUri(ns, name);
     CNodePtr node = key ? m_properties.RemoveKey(key) : nullptr;
     if (node) {
         node->m_holder = nullptr;
@@ -115,7 +115,7 @@ std::vector<CStructure::Property> CStructure::GetProperties() const {
     std::vector<Property> properties;
     properties.reserve(m_properties.GetCount());
     for (const auto& [key, node] : m_properties) {
-        const auto* name = GetMeta().GetNames()->GetName(*key);
+        const auto* name = GetMeta().GetNames().GetName(*key);
         properties.push_back({*name->ns, name->local, node.get()});
     }
     return properties;
@@ -144,12 +144,8 @@ std::string_view CStructure::GetFieldNamespace() const {
 void CStructure::SetFieldNamespace(std::string_view ns) {
     for (const Property& property : GetProperties())
         if (property.ns != ns) SetProperty(ns, property.name, RemoveProperty(property.ns, property.name));
-    m_fieldNamespace = &GetMeta().GetNames()->Intern(ns);
+    m_fieldNamespace = &GetMeta().GetNames().Intern(ns);
 }
-
-CMeta::CMeta(XML::CUriPoolPtr uris, BSE::IErrorContext* context)
-    : CStructure(*this), m_names(BSE::MakeObject<RDF::CUriNamespacePool>(std::move(uris))),
-      m_context(context) {}
 
 std::unique_ptr<CLiteral> CMeta::NewLiteral(std::string_view text, std::string_view language) {
     return std::make_unique<CLiteral>(*this, text, language);

@@ -1,8 +1,8 @@
 // XMP metadata as a tree: a root with properties; their values are texts, arrays and structures.
 //
 // A node belongs to what holds it (CNodePtr is its owner) and to the tree of the CMeta that made it: it is
-// never put into another tree. Namespaces are given as texts; those that come out live as long as the URI
-// pool. Whoever walks a tree does so with IVisitor or over GetProperties and GetItems.
+// never put into another tree. Namespaces are given as texts; those that come out live as long as the
+// tree. Whoever walks a tree does so with IVisitor or over GetProperties and GetItems.
 //
 // Every node is an error context: what is reported on it reaches the owner of the tree with the property
 // "XmpPath" that names the place, such as dc:title/*[0]/@xml:lang.
@@ -172,8 +172,7 @@ private:
 // The root. Makes all nodes of its tree and must outlive them.
 class CMeta final : public CStructure {
 public:
-    // A URI pool is made when none is given. The context may be null.
-    CMeta(XML::CUriPoolPtr uris, BSE::IErrorContext* context);
+    explicit CMeta(BSE::IErrorContext* context = nullptr) : CStructure(*this), m_context(context) {}
 
     void Accept(IVisitor& visitor) override { visitor.VisitMeta(*this); }
 
@@ -183,9 +182,9 @@ public:
     [[nodiscard]] std::unique_ptr<CStructure> NewStructure();
 
     // Of a namespace; empty when it has none.
-    [[nodiscard]] std::string_view GetPrefix(std::string_view ns) const { return m_names->GetPrefix(ns); }
-    void SetPrefix(std::string_view ns, std::string_view prefix) { m_names->SetPrefix(ns, prefix); }
-    [[nodiscard]] const RDF::CUriNamespacePoolPtr& GetNames() const { return m_names; }
+    [[nodiscard]] std::string_view GetPrefix(std::string_view ns) const { return m_names.GetPrefix(ns); }
+    void SetPrefix(std::string_view ns, std::string_view prefix) { m_names.SetPrefix(ns, prefix); }
+    [[nodiscard]] RDF::CUriNamespacePool& GetNames() const { return m_names; }
 
     // What the metadata describe (rdf:about); empty for the document that holds them.
     [[nodiscard]] const std::string& GetAboutUri() const { return m_about; }
@@ -195,7 +194,7 @@ public:
     void SetParentContext(BSE::IErrorContext* context) { m_context = context; }
 
 private:
-    RDF::CUriNamespacePoolPtr m_names;
+    mutable RDF::CUriNamespacePool m_names; // whoever asks for a name makes it known
     std::string m_about;
     BSE::IErrorContext* m_context;
 };

@@ -154,7 +154,7 @@ const XMP::CSchemaDescriptionPool& GetSchemaSet(const CVersion& version) {
 CMetadata::CMetadata(CFile& file, const CVersion& version, CObjectPtr info, const CObjectPtr& xmp)
     : m_file(file), m_version(version), m_info(std::move(info)) {
     const BSE::CByteStreamPtr packet = xmp.GetDecodedStream();
-    if (packet.IsValid()) m_xmp = XMP::ReadPacket(packet, nullptr, &file).meta;
+    if (packet.IsValid()) m_xmp = XMP::ReadPacket(packet, &file).meta;
 }
 
 void CMetadata::CopyXMP(const CMetadata& source) {
@@ -231,7 +231,7 @@ void CMetadata::RepairXMP() {
 }
 
 void CMetadata::CreateXMP() {
-    m_xmp = std::make_unique<XMP::CMeta>(nullptr, &m_file);
+    m_xmp = std::make_unique<XMP::CMeta>(&m_file);
     Synchronise(false);
 }
 

@@ -39,7 +39,7 @@ TEST(XmlDocument, WritesWhatItReadAndIndentsWhereBlanksDoNotCount) {
 
 TEST(XmlDocument, ReportsWhereSomethingIsWrong) {
     XMP::CReports reports;
-    CDocument document(nullptr, &reports);
+    CDocument document(&reports);
     EXPECT_FALSE(Parse(document, ""));
     EXPECT_FALSE(Parse(document, "<a>\n<b></a>"));
     ASSERT_EQ(reports.codes.size(), 2 + 1) << testing::PrintToString(reports.texts);

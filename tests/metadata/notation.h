@@ -110,7 +110,7 @@ private:
 };
 
 inline std::unique_ptr<CMeta> ReadNotation(std::string_view notation, BSE::IErrorContext* context = nullptr) {
-    auto meta = std::make_unique<CMeta>(nullptr, context);
+    auto meta = std::make_unique<CMeta>(context);
     NotationReader(*meta, notation).ReadProperties(*meta);
     return meta;
 }

@@ -7,7 +7,7 @@
 namespace {
 
 XMP::CReadResult Read(std::span<const unsigned char> bytes) {
-    return XMP::ReadPacket(new BSE::CMemoryStream(bytes), nullptr, nullptr);
+    return XMP::ReadPacket(new BSE::CMemoryStream(bytes), nullptr);
 }
 
 } // namespace

@@ -19,7 +19,7 @@ namespace {
 
 CReadResult Read(std::string_view text, BSE::IErrorContext* context = nullptr) {
     const std::span bytes(reinterpret_cast<const unsigned char*>(text.data()), text.size());
-    return ReadPacket(new BSE::CMemoryStream(bytes), nullptr, context);
+    return ReadPacket(new BSE::CMemoryStream(bytes), context);
 }
 
 std::string Rdf(std::string_view content) {
@@ -203,7 +203,7 @@ TEST(Packet, RefusesWhatOnlyDoesHarm) {
 }
 
 TEST(Packet, WritesOnlyWhatCanBeReadAgain) {
-    auto meta = std::make_unique<CMeta>(nullptr, nullptr);
+    auto meta = std::make_unique<CMeta>();
     meta->SetPrefix("http://one/", "p");
     meta->SetPrefix("http://two/", "p");
     meta->SetPrefix("http://bad/", "a b<");

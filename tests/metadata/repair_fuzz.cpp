@@ -9,7 +9,7 @@
 #include <cstdlib>
 
 extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t size) {
-    const auto read = XMP::ReadPacket(new BSE::CMemoryStream({data, size}), nullptr, nullptr);
+    const auto read = XMP::ReadPacket(new BSE::CMemoryStream({data, size}), nullptr);
     if (!read.meta) return 0;
     const XMP::CSchemaDescriptionPool& known = XMP::GetSchemaSet(XMP::SchemaSet::PdfA2);
     XMP::CSchemaDescriptionPool schemas(&known);

@@ -39,7 +39,7 @@ TEST(Copier, TakesQualifiersAndPrefixesAlong) {
     identifiers->GetAt(0)->SetQualifier(Ns::xmpidq, "Scheme", source->NewLiteral("ISBN"));
     source->SetPrefix(Ns::xmpidq, "idq");
 
-    const auto copy = Copy(*source, nullptr, BSE::MakeObject<XML::CUriPool>());
+    const auto copy = Copy(*source, nullptr);
     EXPECT_EQ(ShowNotation(*copy), ShowNotation(*source));
     EXPECT_EQ(copy->GetAboutUri(), "about:it");
     const CNode* item = static_cast<CArray*>(copy->GetProperty(Ns::xmp, "Identifier"))->GetAt(0);

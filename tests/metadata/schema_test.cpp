@@ -165,7 +165,7 @@ TEST(SchemaPool, ADocumentAddsToBuiltInSchemasButChangesNothing) {
 TEST(ExtensionSchemas, AreReadAsTheyWereWritten) {
     for (const SchemaSet set : {SchemaSet::PdfUA, SchemaSet::Ocr}) {
         const CSchemaDescriptionPool& original = GetSchemaSet(set);
-        CMeta first(nullptr, nullptr), second(nullptr, nullptr);
+        CMeta first, second;
         WriteExtensionSchemas(original, first);
         CSchemaDescriptionPool pool;
         ReadExtensionSchemas(first, pool);
@@ -173,7 +173,7 @@ TEST(ExtensionSchemas, AreReadAsTheyWereWritten) {
         EXPECT_EQ(ShowNotation(first), ShowNotation(second));
         EXPECT_EQ(pool.GetOwnSchemas().GetCount(), 1u);
     }
-    CMeta meta(nullptr, nullptr);
+    CMeta meta;
     WriteExtensionSchemas(GetSchemaSet(SchemaSet::PdfUA), meta);
     EXPECT_TRUE(ShowNotation(meta).starts_with(
         "pdfaExtension:schemas=bag({pdfaSchema:schema=PDF/UA Identification Schema; "

@@ -17,7 +17,7 @@ std::string NamesOf(const XMP::CStructure& structure) {
 }
 
 TEST(Tree, KeepsTheOrderOfPropertiesAndTheNamespaceTheyShare) {
-    XMP::CMeta meta(nullptr, nullptr);
+    XMP::CMeta meta;
     meta.SetText(kDC, "format", "a");
     EXPECT_EQ(meta.GetFieldNamespace(), kDC);
     meta.SetText(kXmp, "Label", "b");
@@ -36,7 +36,7 @@ TEST(Tree, KeepsTheOrderOfPropertiesAndTheNamespaceTheyShare) {
 
 TEST(Tree, ReportsNameTheirPlace) {
     XMP::CReports reports;
-    XMP::CMeta meta(nullptr, &reports);
+    XMP::CMeta meta(&reports);
     meta.SetPrefix(kDC, "dc");
     meta.SetPrefix("http://www.w3.org/XML/1998/namespace", "xml");
     meta.SetLocalizedText(kDC, "title", "text");

@@ -32,18 +32,18 @@ bool Save(const char* path, const std::string& text) {
 }
 
 bool CopyXml(const char* from, const char* to, CPrinter& printer) {
-    XML::CDocument document(nullptr, &printer);
+    XML::CDocument document(&printer);
     return document.Parse(*Open(from)) && Save(to, XML::Serialize(*document.GetDocumentElement()));
 }
 
 bool CopyPacket(const char* from, const char* to, CPrinter& printer) {
-    const auto result = XMP::ReadPacket(Open(from), nullptr, &printer);
+    const auto result = XMP::ReadPacket(Open(from), &printer);
     return result.meta && Save(to, WritePacket(*result.meta));
 }
 
 bool Compare(const char* left, const char* right, CPrinter& printer) {
-    const auto a = XMP::ReadPacket(Open(left), nullptr, &printer);
-    const auto b = XMP::ReadPacket(Open(right), nullptr, &printer);
+    const auto a = XMP::ReadPacket(Open(left), &printer);
+    const auto b = XMP::ReadPacket(Open(right), &printer);
     return a.meta && b.meta && XMP::ReportDifferences(*a.meta, *b.meta);
 }
 
