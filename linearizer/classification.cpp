@@ -311,9 +311,12 @@ void PDLInput::AddDictionaryLinks(const PDValue& dictionary,
     if (number != 0) m_links.push_back({number, static_cast<std::uint32_t>(Part::XObjects)});
     AddLinks(resources["XObject"]);
 
+    // The beads of an article lead from page to page, all through the document.
+    const bool isBead =
+        dictionary["N"].GetReference() != 0 && dictionary["V"].GetReference() != 0 && dictionary["R"];
     for (const PDEntry& entry : dictionary.GetEntries()) {
         if (Contains({"Resources", "Contents", "Next"}, entry.key) || Contains(without, entry.key)) continue;
-        if (entry.key == "Parent" || entry.key == "Prev") {
+        if (Contains({"Parent", "Prev"}, entry.key) || (isBead && Contains({"N", "V", "T"}, entry.key))) {
             const std::size_t first = m_links.size();
             AddLinks(entry.value);
             m_upwardLinks.insert(m_upwardLinks.end(), m_links.begin() + static_cast<std::ptrdiff_t>(first),

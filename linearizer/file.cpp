@@ -15,6 +15,8 @@ namespace {
 constexpr std::size_t kHeaderRange = 1000; // readers accept that much in front of a file
 constexpr std::size_t kXRefTolerance = 9;  // offsets are often wrong by a line end or a space
 constexpr int kDeepest = 8;
+// Of all object streams together. A few bytes can unpack to any size.
+constexpr std::size_t kMostDecoded = std::size_t{1} << 30;
 
 // Numbers stand in tables. Sparse ones are real, but a small file must not ask for gigabytes.
 std::uint64_t GetNumberLimit(std::size_t fileSize) {
@@ -169,7 +171,8 @@ PDValue PDFile::ReadXRefStream(std::size_t position) {
     auto object = ParseObjectAt(position);
     if (!object && position > 0) object = ParseObjectAt(position - 1);
     if (!object || !object->hasStream) return {};
-    if (const auto rows = PDDecodeStream(object->value, object->data)) ReadRows(object->value, *rows);
+    if (const auto rows = PDDecodeStream(object->value, object->data, kMostDecoded - m_decodedSize))
+        ReadRows(object->value, *rows);
     return object->value;
 }
 
@@ -361,8 +364,9 @@ const PDFile::ObjectStream* PDFile::GetObjectStream(std::uint32_t number) {
     std::unique_ptr<ObjectStream>& stream = m_objectStreams[number];
     if (!object || !object->hasStream) return nullptr;
     std::string storage;
-    auto text = PDDecodeStream(object->value, GetData(*object, storage));
+    auto text = PDDecodeStream(object->value, GetData(*object, storage), kMostDecoded - m_decodedSize);
     if (!text) return nullptr;
+    m_decodedSize += text->size();
     stream = std::make_unique<ObjectStream>();
     stream->text = *std::move(text);
     const auto first =

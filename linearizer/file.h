@@ -107,6 +107,7 @@ private:
     std::vector<Entry> m_entries;
     std::deque<PDObj> m_objects;
     std::unordered_map<std::uint32_t, std::unique_ptr<ObjectStream>> m_objectStreams;
+    std::size_t m_decodedSize = 0;                          // of their texts
     std::unordered_map<std::uint32_t, std::size_t> m_found; // by FindObjects
 };
 

@@ -12,8 +12,6 @@
 namespace PDL {
 namespace {
 
-constexpr std::size_t kMostDecoded = std::size_t{1} << 30;
-
 std::span<const unsigned char> ToBytes(std::string_view text) {
     return {reinterpret_cast<const unsigned char*>(text.data()), text.size()};
 }
@@ -55,7 +53,8 @@ BSE::CByteStreamPtr AddFilter(BSE::CByteStreamPtr source, const PDValue& filter,
 
 } // namespace
 
-std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string_view data) {
+std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string_view data,
+                                          std::size_t limit) {
     BSE::CByteStreamPtr stream = BSE::MakeObject<BSE::CMemoryStream>(ToBytes(data));
     const PDValue& filter = dictionary["Filter"];
     const PDValue& parameters = dictionary["DecodeParms"];
@@ -70,7 +69,7 @@ std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string
     std::string decoded;
     std::vector<unsigned char> buffer(65536);
     while (const std::uint64_t got = stream->Read(buffer.data(), buffer.size())) {
-        if (decoded.size() + got > kMostDecoded) return std::nullopt;
+        if (decoded.size() + got > limit) return std::nullopt;
         decoded.append(reinterpret_cast<const char*>(buffer.data()), got);
     }
     return decoded;

@@ -9,9 +9,10 @@
 
 namespace PDL {
 
-// Looks into cross-reference and object streams: nothing for filters that only pictures use, and for more
-// data than such a stream can sensibly hold.
-[[nodiscard]] std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string_view data);
+// Looks into cross-reference and object streams: nothing for filters that only pictures use, and when there
+// are more than `limit` bytes to decode.
+[[nodiscard]] std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string_view data,
+                                                        std::size_t limit);
 
 [[nodiscard]] std::string PDEncodeFlate(std::string_view data);
 

@@ -150,7 +150,7 @@ void PDLOutput::CopyObject(std::uint32_t number, PDBuffer& to) {
     if (object.hasStream) {
         std::string storage;
         std::string_view data;
-        WriteValue(EncodeData(object, storage, data), object);
+        WriteDictionary(EncodeData(object, storage, data), object);
         m_writer.EndLine();
         m_writer.Lines("stream\r\n");
         to.Append(m_writer.GetText());
@@ -170,8 +170,9 @@ void PDLOutput::CopyObject(std::uint32_t number, PDBuffer& to) {
     if (&to == &m_body) m_spans[m_current] = {start, to.GetLength()};
 }
 
-// Compresses what isn't, decrypts and encrypts. Returns the dictionary that fits the data.
-PDValue PDLOutput::EncodeData(const PDObj& object, std::string& storage, std::string_view& data) {
+// Compresses what isn't, decrypts and encrypts. Returns the entries that fit the data.
+std::vector<PDEntry> PDLOutput::EncodeData(const PDObj& object, std::string& storage,
+                                           std::string_view& data) {
     data = m_input.GetData(object, storage);
     const auto entries = object.value.GetEntries();
     std::vector<PDEntry> changed(entries.begin(), entries.end());
@@ -196,7 +197,7 @@ PDValue PDLOutput::EncodeData(const PDObj& object, std::string& storage, std::st
         kind != PDDataKind::Plain)
         data = storage = m_security->Encrypt(data, kind, m_current);
     set("Length", PDValue::Integer(static_cast<std::int64_t>(data.size())));
-    return PDValue::Dictionary(m_arena.Keep(std::span<const PDEntry>(changed)));
+    return changed;
 }
 
 // ---- Values
@@ -234,6 +235,8 @@ void PDLOutput::WriteValue(const PDValue& value, const PDObj& origin) {
 // One that begins a line has a line for each entry.
 void PDLOutput::WriteDictionary(std::span<const PDEntry> entries, const PDObj& origin) {
     const bool hasLines = m_writer.IsAtLineStart();
+    // The value of a signature is never encrypted (ISO 32000-2, 7.6.2).
+    const bool isSignature = std::ranges::find(entries, "ByteRange", &PDEntry::key) != entries.end();
     m_writer.Token("<<");
     if (hasLines) m_writer.NewLine();
     for (const PDEntry& entry : entries) {
@@ -241,6 +244,8 @@ void PDLOutput::WriteDictionary(std::span<const PDEntry> entries, const PDObj& o
         m_writer.Name(entry.key);
         if (entry.value.GetType() == PDType::Array)
             WriteArray(entry.value.GetElements(), origin, true);
+        else if (isSignature && entry.key == "Contents" && entry.value.GetType() == PDType::String)
+            m_writer.Token(entry.value.GetText());
         else
             WriteValue(entry.value, origin);
         if (hasLines) m_writer.NewLine();

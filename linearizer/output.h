@@ -44,7 +44,8 @@ private:
     void LayOutBody();
     void LayOutList(std::span<const std::uint32_t> numbers);
     void CopyObject(std::uint32_t number, PDBuffer& to);
-    [[nodiscard]] PDValue EncodeData(const PDObj& object, std::string& storage, std::string_view& data);
+    [[nodiscard]] std::vector<PDEntry> EncodeData(const PDObj& object, std::string& storage,
+                                                  std::string_view& data);
 
     void WriteValue(const PDValue& value, const PDObj& origin);
     void WriteDictionary(std::span<const PDEntry> entries, const PDObj& origin);

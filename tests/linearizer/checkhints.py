@@ -130,15 +130,16 @@ class File:
 
 
 def get_references(value, found):
-    """What a page needs: nothing above it."""
+    """What a page needs: nothing above it, nor the other parts of an article that runs through it."""
     if isinstance(value, int):
         found.append(value)
     elif isinstance(value, list):
         for item in value:
             get_references(item, found)
     elif isinstance(value, dict):
+        is_bead = {b"/N", b"/V", b"/R"} <= value.keys() and isinstance(value[b"/V"], int)
         for key, item in value.items():
-            if key not in (b"/Parent", b"/Prev"):
+            if key not in (b"/Parent", b"/Prev") and not (is_bead and key in (b"/N", b"/V", b"/T")):
                 get_references(item, found)
     return found
 
