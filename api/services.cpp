@@ -2,7 +2,7 @@
 #include "api/handle.h"
 #include "api/text.h"
 #include "base/date.h"
-#include "pdf/core/file.h"
+#include "linearizer/linearizer.h"
 #include "pdf/core/library.h"
 
 namespace {
@@ -68,10 +68,13 @@ bool LinearizeFile(const Character* inputPath, const Character* inputPassword, c
                    std::int32_t permissions) noexcept {
     if (!inputPath || !outputPath) return false;
     try {
-        const PDF::CFile::Protection protection{GetPassword(userPassword), GetPassword(ownerPassword),
-                                                permissions, 128};
-        return PDF::CFile::LinearizeFile(GetPath(inputPath), GetPassword(inputPassword), GetPath(outputPath),
-                                         protection, nullptr);
+        const auto getPassword = [](const Character* password) {
+            return std::string(GetPassword(password).GetBytes());
+        };
+        const PDL::PDProtection protection{getPassword(userPassword), getPassword(ownerPassword), permissions,
+                                           128};
+        return PDL::LinearizeFile(GetPath(inputPath), getPassword(inputPassword), GetPath(outputPath),
+                                  protection, nullptr);
     } catch (...) {
         return false;
     }

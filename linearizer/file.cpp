@@ -79,7 +79,7 @@ const PDObj* PDFile::GetObject(std::uint32_t number) {
 }
 
 const PDValue& PDFile::Resolve(const PDValue& value) {
-    static constexpr PDValue kNone;
+    static constexpr PDValue kNone{};
     const PDValue* resolved = &value;
     for (int i = 0; resolved->GetType() == PDType::Reference; ++i) {
         const PDObj* object = i < kDeepest ? GetObject(resolved->GetReference()) : nullptr;

@@ -7,7 +7,7 @@
 namespace PDL {
 namespace {
 
-constexpr PDValue kNone;
+constexpr PDValue kNone{};
 
 std::string DecodeHexadecimal(std::string_view source) {
     std::string bytes;

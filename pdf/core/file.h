@@ -12,6 +12,10 @@
 #include <string>
 #include <vector>
 
+namespace PDL {
+struct PDProtection;
+}
+
 namespace PDF {
 
 class CObjectMap;
@@ -78,19 +82,6 @@ public:
     // Close then rewrites the output for fast display over a network, or reports why it stays as it was.
     void SetLinearize(bool linearize);
 
-    // The error context may be null. A key length of 0 bits and permissions of -1 ask for no encryption.
-    struct Protection {
-        CString userPassword;
-        CString ownerPassword;
-        std::int32_t permissions = -1;
-        int keyBits = 0;
-    };
-    static bool LinearizeFile(std::u16string_view input, const CString& password, std::u16string_view output,
-                              const Protection& protection, BSE::IErrorContext* errors);
-    static bool LinearizeStream(std::span<const unsigned char> input, const CString& password,
-                                const BSE::CByteStreamPtr& output, const Protection& protection,
-                                BSE::IErrorContext* errors);
-
     [[nodiscard]] BSE::CByteStreamPtr GetStream() const;
     [[nodiscard]] bool HasValidStream() const;
     [[nodiscard]] std::u16string GetName() const;
@@ -149,7 +140,7 @@ private:
     bool PrepareWriting();
     void StoreChangedObjects();
     bool Linearize(const BSE::CByteStreamPtr& output, const BSE::CByteStreamPtr& target,
-                   const Protection& protection);
+                   const PDL::PDProtection& protection);
     [[nodiscard]] CObjectMap* FindMap(const CFile* source);
     void ReportWriteError(const BSE::CByteStreamPtr& stream);
     void Reset();

@@ -5,6 +5,7 @@
 #include "base/streams/filestream.h"
 #include "base/streams/memory.h"
 #include "base/trace.h"
+#include "linearizer/linearizer.h"
 #include "pdf/core/filestate.h"
 
 #include <algorithm>
@@ -139,9 +140,9 @@ bool CFile::Close() {
 
     const BSE::CByteStreamPtr target = s.target;
     BSE::CByteStreamPtr output = s.writable;
-    Protection protection;
+    PDL::PDProtection protection;
     if (const CSecurityHandler* handler = GetSecurityHandler())
-        protection = {CString(handler->GetUserPassword()), CString(handler->GetOwnerPassword()),
+        protection = {std::string(handler->GetUserPassword()), std::string(handler->GetOwnerPassword()),
                       handler->GetPermissions(), handler->GetKeyLength() * 8};
     // What couldn't be read is missing here without any other sign.
     const bool isSourceWhole = std::ranges::all_of(
@@ -173,31 +174,19 @@ void CFile::ReportWriteError(const BSE::CByteStreamPtr& stream) {
 
 // False when the output is to be delivered as it was written.
 bool CFile::Linearize(const BSE::CByteStreamPtr& output, const BSE::CByteStreamPtr& target,
-                      const Protection& protection) {
+                      const PDL::PDProtection& protection) {
     if (!target) {
         BSE::Trace(BSE::TraceSeverity::Error, kComponent,
                    "Memory buffer in file was disabled. Linearization skipped.");
         return false;
     }
     std::vector<unsigned char> bytes;
+    bytes.reserve(static_cast<std::size_t>(std::max<std::int64_t>(output->GetLength(), 0)));
     if (output->Rewind() && output->ReadToEnd(bytes) &&
-        LinearizeStream(bytes, protection.userPassword, target, protection, nullptr))
+        PDL::LinearizeStream(bytes, protection.userPassword, target, protection, nullptr))
         return true;
     BSE::Trace(BSE::TraceSeverity::Error, kComponent, "Linearization of output file failed.");
     Report(std::make_unique<CError>(PDF_E_LINEARIZATION));
-    return false;
-}
-
-// Linearization isn't part of this library yet: nothing is written.
-bool CFile::LinearizeFile(std::u16string_view, const CString&, std::u16string_view, const Protection&,
-                          BSE::IErrorContext* errors) {
-    if (errors) errors->Report(std::make_unique<CError>(PDF_E_LINEARIZATION));
-    return false;
-}
-
-bool CFile::LinearizeStream(std::span<const unsigned char>, const CString&, const BSE::CByteStreamPtr&,
-                            const Protection&, BSE::IErrorContext* errors) {
-    if (errors) errors->Report(std::make_unique<CError>(PDF_E_LINEARIZATION));
     return false;
 }
 

@@ -51,7 +51,7 @@ public:
                                                           StreamKind kind);
     [[nodiscard]] std::int64_t GetEncryptedLength(std::int64_t length, StreamKind kind) const;
 
-    // What a new file is protected with, as bytes that its key was made from; handed to the linearizer.
+    // What a new file is protected with, as text strings; handed to the linearizer.
     [[nodiscard]] virtual std::string_view GetUserPassword() const = 0;
     [[nodiscard]] virtual std::string_view GetOwnerPassword() const = 0;
     [[nodiscard]] virtual std::int32_t GetPermissions() const = 0;

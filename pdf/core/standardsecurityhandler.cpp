@@ -90,10 +90,13 @@ CStandardSecurityHandler::CStandardSecurityHandler(CFile& target, const CTextStr
 
     auto userBytes = BSE::PreparePassword(userPassword.GetBytes(), m_protection.revision);
     auto ownerBytes = BSE::PreparePassword(ownerPassword.GetBytes(), m_protection.revision);
-    if (!userBytes || !ownerBytes) return;
-    m_userPassword = *std::move(userBytes);
-    m_ownerPassword = *std::move(ownerBytes);
-    m_protection.Protect(m_userPassword, m_ownerPassword, m_key);
+    const bool isUsable = userBytes && ownerBytes;
+    if (isUsable) m_protection.Protect(*userBytes, *ownerBytes, m_key);
+    if (userBytes) common::Wipe(*userBytes);
+    if (ownerBytes) common::Wipe(*ownerBytes);
+    if (!isUsable) return;
+    m_userPassword = userPassword.GetBytes();
+    m_ownerPassword = ownerPassword.GetBytes();
     m_hasKey = true;
 }
 

@@ -323,3 +323,21 @@ TEST(Handles, ThatAreMissingAnswerNothing) {
 }
 
 } // namespace
+
+// A viewer can show the first page of such a file before the rest has arrived.
+TEST_F(Document, IsWrittenForFastDisplayWhenAsked) {
+    const Handle handle = Create();
+    KalvexSetLinearize(handle.get(), true);
+    ASSERT_TRUE(KalvexOpenA(handle.get(), In().c_str(), nullptr));
+    ASSERT_TRUE(KalvexSaveAsA(handle.get(), Out().c_str(), nullptr, nullptr, ePermNoEncryption));
+    ASSERT_TRUE(KalvexSaveInMemory(handle.get()));
+    EXPECT_EQ(Fetch(handle).find("/Linearized"), ReadFile(Out()).find("/Linearized"));
+    EXPECT_NE(RunCommand("qpdf --check-linearization " + Out()).find("no linearization errors"),
+              std::string::npos);
+
+    const std::string again = m_folder / "again.pdf";
+    ASSERT_TRUE(PdfLinearizeFileA(In().c_str(), nullptr, again.c_str(), "user", "owner", -1));
+    EXPECT_NE(
+        RunCommand("qpdf --check-linearization --password=owner " + again).find("no linearization errors"),
+        std::string::npos);
+}
