@@ -30,16 +30,18 @@ CTrueTypeMerger::TSide CTrueTypeMerger::MakeSide(TProgram program) {
                font.GetHorizontalMetrics(),
                font.GetVerticalMetrics(),
                TTF::CPost::Read(font.GetTable("post")).names,
+               std::vector<bool>(program.glyphs.size()),
                std::vector<bool>(program.glyphs.size())};
-    const auto mark = [&side](std::uint16_t glyph) {
-        if (glyph < side.isReachable.size()) side.isReachable[glyph] = true;
+    const auto mark = [](std::vector<bool>& glyphs, std::uint16_t glyph) {
+        if (glyph < glyphs.size()) glyphs[glyph] = true;
     };
     for (const TTF::CCMapSubtable& subtable : side.cmap.subtables) {
-        for (const TTF::CMapping& mapping : subtable.mappings) mark(mapping.glyph);
+        for (const TTF::CMapping& mapping : subtable.mappings) mark(side.hasCode, mapping.glyph);
     }
     for (const TTF::TBytes glyph : program.glyphs) {
         const auto components = TTF::ReadComponents(glyph);
-        for (std::size_t i = 0; components && i < components->size(); ++i) mark((*components)[i].glyph);
+        for (std::size_t i = 0; components && i < components->size(); ++i)
+            mark(side.isComponent, (*components)[i].glyph);
     }
     return side;
 }
@@ -151,21 +153,23 @@ bool CTrueTypeMerger::IsUsed(const TSide& side, std::uint16_t glyph) {
 
 // Whether the place of a glyph holds nothing that anybody could show, not even a blank.
 bool CTrueTypeMerger::IsFree(const TSide& side, std::uint16_t glyph) {
-    if (!side.program.glyphs[glyph].empty()) return false;
+    if (!side.program.glyphs[glyph].empty() || side.isComponent[glyph]) return false;
     if (!side.program.used.empty()) return !side.program.used[glyph];
-    return !side.isReachable[glyph] && side.metrics[glyph] == TTF::CGlyphMetrics();
+    return !side.hasCode[glyph] && side.metrics[glyph] == TTF::CGlyphMetrics();
 }
 
 bool CTrueTypeMerger::AreEqual(std::uint16_t own, std::uint16_t other) {
+    // Another glyph has taken the empty place.
+    if (m_sources[own].isOther) return false;
     const auto areSame = [=](const auto& a, const auto& b) {
         return a.empty() || b.empty() || a[own] == b[other];
     };
     return areSame(m_own.metrics, m_other.metrics) &&
-           areSame(m_own.verticalMetrics, m_other.verticalMetrics) && AreComponentsEqual(own, other);
+           areSame(m_own.verticalMetrics, m_other.verticalMetrics) && AreOutlinesEqual(own, other);
 }
 
 // Equal outlines: the same bytes, apart from the numbers of components that are equal themselves.
-bool CTrueTypeMerger::AreComponentsEqual(std::uint16_t own, std::uint16_t other) {
+bool CTrueTypeMerger::AreOutlinesEqual(std::uint16_t own, std::uint16_t other) {
     // While a pair is being compared it counts as different, so that no circle is followed.
     const auto [known, isNew] = m_compared.try_emplace({own, other}, false);
     if (!isNew) return known->second;
@@ -183,7 +187,11 @@ bool CTrueTypeMerger::AreComponentsEqual(std::uint16_t own, std::uint16_t other)
         const TTF::CComponent& ownComponent = (*ownComponents)[i];
         const TTF::CComponent& otherComponent = (*otherComponents)[i];
         if (ownComponent.glyphPosition != otherComponent.glyphPosition ||
-            !AreComponentsEqual(ownComponent.glyph, otherComponent.glyph))
+            !AreOutlinesEqual(ownComponent.glyph, otherComponent.glyph))
+            return false;
+        // The composed glyph is as wide as this part of it.
+        if ((ownComponent.flags & TTF::CComponent::kUseMyMetrics) &&
+            m_own.metrics[ownComponent.glyph] != m_other.metrics[otherComponent.glyph])
             return false;
         for (TTF::TTable* table : {&a, &b})
             common::StoreBigEndian(&(*table)[ownComponent.glyphPosition], std::uint16_t{0});

@@ -35,7 +35,8 @@ private:
         std::vector<TTF::CGlyphMetrics> metrics;
         std::vector<TTF::CGlyphMetrics> verticalMetrics;
         std::vector<std::string> names;
-        std::vector<bool> isReachable; // by a code, or as part of a composed glyph
+        std::vector<bool> hasCode;
+        std::vector<bool> isComponent;
     };
 
     static TSide MakeSide(TProgram program);
@@ -47,7 +48,7 @@ private:
     [[nodiscard]] bool PairNames();
     [[nodiscard]] bool Pair(std::uint16_t own, std::uint16_t other);
     [[nodiscard]] bool AreEqual(std::uint16_t own, std::uint16_t other);
-    [[nodiscard]] bool AreComponentsEqual(std::uint16_t own, std::uint16_t other);
+    [[nodiscard]] bool AreOutlinesEqual(std::uint16_t own, std::uint16_t other);
     [[nodiscard]] bool PlaceRest();
 
     TSide m_own;
