@@ -110,11 +110,12 @@ std::vector<char16_t> CSfntProgram::GetUnicodes() const {
 std::vector<CCharacterRange> CSfntProgram::GetCharacterRanges() const {
     const TTF::CCMap cmap = GetCMap();
     const auto* subtable = FindUnicodeSubtable(cmap);
+    const std::uint16_t count = GetGlyphCount();
     std::vector<CCharacterRange> ranges;
     if (!subtable) return ranges;
     for (const TTF::CMapping& mapping : subtable->mappings) {
         const char16_t character = GetCharacter(*subtable, mapping.code);
-        if (character == 0 || mapping.glyph >= GetGlyphCount()) continue;
+        if (character == 0 || mapping.glyph >= count) continue;
         if (!ranges.empty()) {
             CCharacterRange& last = ranges.back();
             if (character == last.last + 1 && mapping.glyph == last.glyph + (character - last.first)) {
@@ -175,6 +176,7 @@ void CSfntProgram::Optimize(unsigned use) {
     for (TTF::CCMapSubtable& subtable : cmap.subtables) {
         if (&subtable == simple || &subtable == symbolic) kept.subtables.push_back(std::move(subtable));
     }
+    if (kept.subtables.empty()) return; // viewers may understand what we don't
     if (kept.subtables.size() != cmap.subtables.size()) m_font.SetCMap(kept);
     TTF::CName names = TTF::CName::Read(m_font.GetTable("name"));
     std::erase_if(names.records, [&kept](const TTF::CNameRecord& record) {
