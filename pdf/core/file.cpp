@@ -153,8 +153,8 @@ bool CFile::Authenticate(const CTextString& password) {
         Report(std::make_unique<CError>(PDF_E_ROOT));
         return false;
     }
-    const CObjectPtr metadata = s.root["Metadata"];
-    s.source->handler->SetMetadataObject({metadata.GetObjNumber(), metadata ? metadata->GetGenNumber() : 0});
+    if (const CIndirectPtr metadata = s.root["Metadata"].GetIndirect())
+        s.source->handler->SetMetadataObject(metadata->GetId());
     ReadCatalogVersion();
     return true;
 }
@@ -170,7 +170,7 @@ bool CFile::SetEncryption(std::unique_ptr<CSecurityHandler> handler) {
     if (const CVersion::Number needed = handler->GetRequiredVersion(); s.fileVersion < needed)
         SetVersion(needed.major, needed.minor);
     s.encrypt = handler->GetEncryptDictionary(*this);
-    if (!s.encrypt || (s.encrypt.IsIndirect() && !s.encrypt->Store(true))) return false;
+    if (!s.encrypt || (s.encrypt.IsIndirect() && !s.encrypt.GetIndirect()->Store())) return false;
     s.source->handler = std::move(handler);
     return true;
 }
@@ -195,7 +195,7 @@ void CFile::SetVersion(std::uint32_t major, std::uint32_t minor) {
     const CVersion::Number version{major, minor};
     if (s.isHeaderWritten && s.fileVersion < version) {
         if (s.root)
-            s.root->AddEntry("Version", Make<CNameObject>(Format("%u.%u", version.major, version.minor)));
+            s.root.AddEntry("Version", Make<CNameObject>(Format("%u.%u", version.major, version.minor)));
         if (s.fileVersion < CVersion::Number{1, 4})
             BSE::Trace(BSE::TraceSeverity::Information, kComponent, "Upgrading PDF version from %s.",
                        Format("%u.%u", s.fileVersion.major, s.fileVersion.minor));
@@ -268,7 +268,7 @@ CObjectMap* CFile::FindMap(const CFile* source) {
     return nullptr;
 }
 
-CObjectPtr CFile::FindMappedObject(CFile* source, std::uint32_t number) {
+CIndirectPtr CFile::FindMappedObject(CFile* source, std::uint32_t number) {
     const CObjectMap* map = FindMap(source);
     if (!map) return {};
     if (number == 0) {
@@ -276,14 +276,14 @@ CObjectPtr CFile::FindMappedObject(CFile* source, std::uint32_t number) {
         return {};
     }
     const std::uint32_t target = map->Get(number);
-    return target != 0 ? GetInputObject(target) : CObjectPtr();
+    return target != 0 ? GetInputObject(target) : CIndirectPtr();
 }
 
 CFile::Mapped CFile::MapObject(CFile* source, std::uint32_t number) {
-    if (CObjectPtr known = FindMappedObject(source, number)) return {known, false};
+    if (const CIndirectPtr known = FindMappedObject(source, number)) return {known, false};
     CObjectMap* map = number != 0 ? FindMap(source) : nullptr;
     if (!map) return {};
-    CObjectPtr object = GetObject(0);
+    const CIndirectPtr object = NewObject();
     map->Set(number, object.GetObjNumber());
     return {object, true};
 }

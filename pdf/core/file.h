@@ -92,13 +92,13 @@ public:
 
     // Copying between files: each source object has one counterpart here, made on first request.
     struct Mapped {
-        CObjectPtr object;
+        CIndirectPtr object;
         bool isNew = false;
     };
     void AddSourceFile(CFile& source);
     void RemoveSourceFile(CFile& source);
     [[nodiscard]] Mapped MapObject(CFile* source, std::uint32_t number);
-    [[nodiscard]] CObjectPtr FindMappedObject(CFile* source, std::uint32_t number);
+    [[nodiscard]] CIndirectPtr FindMappedObject(CFile* source, std::uint32_t number);
     void SetMappedNumber(CFile* source, std::uint32_t number, std::uint32_t target);
     void UnmapObject(CFile* source, const CObjectPtr& object);
 
@@ -126,6 +126,8 @@ private:
     void DropUndefinedObjects();
     [[nodiscard]] bool CanReadRoot();
     void ReadCatalogVersion();
+    void ReportDamage(std::uint32_t code, std::int64_t position, std::string_view reason);
+    [[nodiscard]] bool WasDeleted(std::uint32_t number) const;
     void ScanForObjects();
     void EnterObjectStreams();
     bool RebuildTable(bool hasSections);

@@ -67,16 +67,16 @@ std::int64_t CFileGenerator::WriteXRefStream(CXRefTable& table, std::int64_t new
     const std::int64_t start = Tell();
     const CIndirectPtr stream = m_file.NewObject();
     stream->SetValueObject(trailer);
-    trailer->AddEntry("Size", Make<CIntegerObject>(table.GetCount()));
-    trailer->AddEntry("Type", Make<CNameObject>("XRef"));
+    trailer.AddEntry("Size", Make<CIntegerObject>(table.GetCount()));
+    trailer.AddEntry("Type", Make<CNameObject>("XRef"));
     table.SetPosition(stream.GetObjNumber(), start); // it lists itself
 
     const std::vector<Row> rows = GetRows(table, newFrom);
     const int widths[] = {1, GetWidth(std::max<std::uint64_t>(start, table.GetCount())),
                           GetWidth(table.GetCount())};
     const CObjectPtr w = Make<CArrayObject>();
-    for (const int width : widths) w->Add(Make<CIntegerObject>(width));
-    trailer->AddEntry("W", w);
+    for (const int width : widths) w.Add(Make<CIntegerObject>(width));
+    trailer.AddEntry("W", w);
 
     const CObjectPtr index = Make<CArrayObject>();
     BSE::CBufferedOutputStream data(stream.GetEncodeFilter("FlateDecode"), BSE::ByteOrder::Big);
@@ -85,17 +85,17 @@ std::int64_t CFileGenerator::WriteXRefStream(CXRefTable& table, std::int64_t new
     };
     for (std::size_t i = 0; i < rows.size(); ++i) {
         if (i == 0 || rows[i].number != rows[i - 1].number + 1) {
-            index->Add(Make<CIntegerObject>(rows[i].number));
-            index->Add(Make<CIntegerObject>(0));
+            index.Add(Make<CIntegerObject>(rows[i].number));
+            index.Add(Make<CIntegerObject>(0));
         }
         const int last = index.GetSize() - 1;
-        index->SetAt(last, Make<CIntegerObject>(index[last].GetInteger() + 1));
+        index.SetAt(last, Make<CIntegerObject>(index[last].GetInteger() + 1));
         write(rows[i].type, widths[0]);
         write(rows[i].second, widths[1]);
         write(rows[i].third, widths[2]);
     }
     if (!data.Finish()) GetOutput().SetFailed();
-    trailer->AddEntry("Index", index);
+    trailer.AddEntry("Index", index);
     WriteAlone(*stream);
     stream->Unload();
     return start;

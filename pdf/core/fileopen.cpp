@@ -62,6 +62,7 @@ bool CFile::ReadStructure() {
     std::vector<Section> sections;
     const bool areAllRead = ReadSections(sections);
     const bool areAllApplied = ApplySections(sections);
+    for (const Section& section : sections) s.sectionPositions.push_back(section.position);
     for (const Section& section : sections)
         if (section.position < s.lastSection) s.lastUpdate = std::max(s.lastUpdate, section.position);
     s.hasWrongNumbers = !s.table.HasObjectZero();
@@ -80,8 +81,8 @@ bool CFile::ReadSections(std::vector<Section>& sections) {
     State& s = *m_state;
     const std::int64_t linearizedLength = GetLinearizedLength();
     const bool isLinearized = linearizedLength == s.stream->GetLength();
-    const auto fail = [&](std::uint32_t code) {
-        Report(std::make_unique<CError>(code));
+    const auto fail = [&](std::uint32_t code, std::int64_t position, std::string_view reason) {
+        ReportDamage(code, position, reason);
         return false;
     };
     const auto start = s.parser->FindStartXRef();
@@ -90,18 +91,21 @@ bool CFile::ReadSections(std::vector<Section>& sections) {
     bool isNewest = true;
     std::set<std::int64_t> visited;
     for (std::int64_t position = *start; position > 0 || isNewest;) {
-        if (!visited.insert(position).second) return fail(PDF_E_XREF);
+        if (!visited.insert(position).second)
+            return fail(PDF_E_XREF, position, "the chain leads in a circle");
         const CFileParser::Trailer trailer = s.parser->ReadTrailer(position);
-        if (!trailer.dictionary) return fail(PDF_E_XREF);
+        if (!trailer.dictionary) return fail(PDF_E_XREF, position, "no section there");
         const CObjectPtr& dictionary = trailer.dictionary;
         const bool isPlausible = dictionary["Root"] || (isLinearized ? static_cast<bool>(s.root)
                                                                      : dictionary["Size"].IsNumber() ||
                                                                            dictionary["Prev"].IsNumber());
-        if (!dictionary.IsDictionary() || !isPlausible) return fail(PDF_E_TRAILER);
+        if (!dictionary.IsDictionary() || !isPlausible)
+            return fail(PDF_E_TRAILER, position, "neither Root, Size nor Prev");
         if (isNewest && !isLinearized) {
             // A damaged `startxref` or end-of-file marker leads to that of an older revision.
             s.parser->GetScanner().SetPos(std::max(s.parser->GetScanner().GetPos(), linearizedLength));
-            if (s.parser->GetScanner().FindLiteral("obj") >= 0) return fail(PDF_W_CORRUPT);
+            if (s.parser->GetScanner().FindLiteral("obj") >= 0)
+                return fail(PDF_W_CORRUPT, position, "objects behind the last section");
         }
         TakeTrailer(dictionary, isLinearized);
 
@@ -112,7 +116,8 @@ bool CFile::ReadSections(std::vector<Section>& sections) {
         else if ((s.kind == State::XRefKind::Stream) != trailer.isStream)
             BSE::Trace(BSE::TraceSeverity::Information, kComponent, "File XRef type %d contains XRef %s.",
                        static_cast<int>(s.kind), trailer.isStream ? "stream" : "table");
-        if (const std::int64_t hidden = dictionary["XRefStm"].GetInteger64(); hidden > 0) {
+        if (const std::int64_t hidden = dictionary["XRefStm"].GetInteger64();
+            hidden > 0 && visited.insert(hidden).second) {
             if (s.kind == State::XRefKind::Stream)
                 BSE::Trace(BSE::TraceSeverity::Information, kComponent,
                            "File XRef type %d contains XRefStm entry.", static_cast<int>(s.kind));
@@ -172,7 +177,7 @@ bool CFile::ApplySections(const std::vector<Section>& sections) {
             });
         }
         if (isRead) continue;
-        Report(std::make_unique<CError>(PDF_E_XREF));
+        ReportDamage(PDF_E_XREF, section->position, "the rows can't be read");
         areAllRead = false;
     }
     return areAllRead;
@@ -198,7 +203,7 @@ void CFile::DropUndefinedObjects() {
         if (entry.kind == CXRefTable::Kind::Used && entry.position < 0) s.table.DeleteEntry(number);
     }
     for (CObjectPtr* object : {&s.root, &s.info, &s.encrypt})
-        if (object->IsIndirect() && !(*object)->GetFile()) object->Reset();
+        if (object->IsIndirect() && !object->GetFile()) object->Reset();
 }
 
 // A catalog among encrypted compressed objects can't be read before there is a password.
@@ -221,11 +226,28 @@ void CFile::ReadCatalogVersion() {
         Report(std::make_unique<CError>(PDF_I_VERSION));
 }
 
-// One object that isn't where the table has it. What a section lists as free was deleted and stays away.
+void CFile::ReportDamage(std::uint32_t code, std::int64_t position, std::string_view reason) {
+    auto error = std::make_unique<CError>(code);
+    error->GetProperties().SetInt64("Offset", position);
+    error->GetProperties().SetText("Reason", reason);
+    Report(std::move(error));
+}
+
+// A section lists an object as free that an older one had. Where the very first word on an object is that it
+// is free, its row is wrong: somebody refers to it, and it is there.
+bool CFile::WasDeleted(std::uint32_t number) const {
+    const State& s = *m_state;
+    const CXRefTable::Entry& entry = s.table.GetEntry(number);
+    if (entry.kind != CXRefTable::Kind::Free || s.hasWrongNumbers) return false;
+    return std::ranges::any_of(s.sectionPositions, [&](std::int64_t section) {
+        return section > s.recovered.GetAge(number) && section < entry.position;
+    });
+}
+
+// One object that isn't where the table has it.
 bool CFile::RecoverObject(std::uint32_t number) {
     State& s = *m_state;
-    if (!s.isTableComplete || (s.table.GetEntry(number).kind == CXRefTable::Kind::Free && !s.hasWrongNumbers))
-        return false;
+    if (!s.isTableComplete) return false;
     const CScannerMark mark(s.parser->GetScanner()); // a reference may be asked for while it is read
     if (!s.isScanned) ScanForObjects();
     EnterObjectStreams();
@@ -233,7 +255,7 @@ bool CFile::RecoverObject(std::uint32_t number) {
     const CXRefTable::Entry& found = s.recovered.GetEntry(number);
     const bool isNew = found.kind != known.kind || found.position != known.position ||
                        found.streamNumber != known.streamNumber || found.streamIndex != known.streamIndex;
-    if (found.kind == CXRefTable::Kind::Unknown || !isNew) return false;
+    if (found.kind == CXRefTable::Kind::Unknown || !isNew || WasDeleted(number)) return false;
     // What an update replaced must not come back because the new object is damaged.
     const bool isReplaced =
         !s.isRebuilt && s.table.GetAge(number) > s.lastUpdate && s.recovered.GetAge(number) < s.lastUpdate;

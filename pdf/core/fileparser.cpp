@@ -34,9 +34,11 @@ std::optional<CFileParser::Header> CFileParser::ReadHeader(bool isFDF) {
     Header header;
     header.position = scanner.FindLiteral(isFDF ? "%FDF-" : "%PDF-");
     std::string line;
-    const auto version = header.position >= 0 && scanner.ReadLine(line, 256) && line.size() > kMarkerLength
-                             ? CVersion::ParseNumber(std::string_view(line).substr(kMarkerLength))
-                             : std::nullopt;
+    std::optional<CVersion::Number> version;
+    if (header.position >= 0 && scanner.ReadLine(line, 256)) {
+        const std::size_t number = line.find_first_not_of(' ', kMarkerLength); // "%PDF- 1.4" occurs
+        if (number != line.npos) version = CVersion::ParseNumber(std::string_view(line).substr(number));
+    }
     if (!version) {
         ReportCode(PDF_E_HEADER);
         return {};
@@ -112,9 +114,10 @@ bool CFileParser::ReadXRefTableFast(std::int64_t section, CXRefTable& table) {
         const auto count = ReadDigits(0);
         if (!first || !count) return giveUp();
         Expect(SkipRowEnd(true), PDF_W_XREFSEP);
+        const std::int64_t firstNumber = GetTrueFirst(*first, *count);
         for (std::int64_t i = 0; i < *count; ++i) {
             const auto number = static_cast<std::uint32_t>(
-                std::min<std::int64_t>(*first + i, CXRefTable::kLargestNumber + 1));
+                std::min<std::int64_t>(firstNumber + i, CXRefTable::kLargestNumber + 1));
             if (!ReadRowFast(number, section, table)) return giveUp();
         }
     }
@@ -144,6 +147,28 @@ bool CFileParser::ReadRowFast(std::uint32_t number, std::int64_t section, CXRefT
     }
     Expect(SkipRowEnd(false), PDF_W_XREFSEP);
     return true;
+}
+
+// Some producers begin the only section with "1 7" although its first row is that of object 0. A real
+// deletion of object 1 looks the same: the first object that the rows lead to tells.
+std::int64_t CFileParser::GetTrueFirst(std::int64_t first, std::int64_t count) {
+    if (first != 1) return first;
+    CScanner& scanner = GetScanner();
+    const CScannerMark mark(scanner);
+    for (std::int64_t i = 0; i < count; ++i) {
+        scanner.GetToken();
+        const std::int64_t position = scanner.GetInteger();
+        scanner.GetToken();
+        const std::int64_t generation = scanner.GetInteger();
+        scanner.GetToken();
+        const bool isFree = scanner.GetType() == TTokenType::FreeEntry;
+        if (i == 0 && !(isFree && position == 0 && generation == 65535)) return first;
+        if (isFree) continue;
+        const bool isObject = scanner.GetType() == TTokenType::UsedEntry && Seek(position) &&
+                              scanner.GetToken() && scanner.GetType() == TTokenType::Integer;
+        return isObject && scanner.GetInteger() == i ? 0 : first;
+    }
+    return first;
 }
 
 // As many digits as asked for, or all there are for 0.
@@ -188,6 +213,7 @@ bool CFileParser::ReadXRefTable(std::int64_t section, CXRefTable& table) {
         std::int64_t count = 0;
         if (!readInteger(first)) return scanner.GetType() == TTokenType::Trailer;
         if (!readInteger(count) || first < 0) return false;
+        first = GetTrueFirst(first, count);
         for (std::int64_t i = 0; i < count; ++i) {
             std::int64_t position = 0;
             std::int64_t generation = 0;
@@ -360,7 +386,7 @@ CObjectPtr CFileParser::ReadStream(CObjectId id, const CObjectPtr& dictionary, b
     if (!HasEndBehind(start, length)) {
         if (isKnown) ReportCode(PDF_E_LENGTH);
         length = m_streamEnds.FindLength(start, length);
-        if (dictionary) dictionary->AddEntry("Length", Make<CIntegerObject>(length));
+        if (dictionary) dictionary.AddEntry("Length", Make<CIntegerObject>(length));
     }
     CObjectPtr stream = Make<CEmbeddedStreamObject>(GetFile()->GetStreamSource(), id,
                                                     GetStreamKind(dictionary), start, length);

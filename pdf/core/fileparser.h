@@ -47,6 +47,7 @@ public:
 private:
     bool ReadXRefTableFast(std::int64_t section, CXRefTable& table);
     bool ReadXRefTable(std::int64_t section, CXRefTable& table);
+    std::int64_t GetTrueFirst(std::int64_t first, std::int64_t count);
     bool ReadRowFast(std::uint32_t number, std::int64_t section, CXRefTable& table);
     std::optional<std::int64_t> ReadDigits(int count);
     bool SkipRowEnd(bool isHeader);

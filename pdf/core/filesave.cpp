@@ -82,14 +82,14 @@ bool CFile::Save() {
     StoreChangedObjects();
 
     const CObjectPtr trailer = Make<CDictionaryObject>();
-    trailer->AddEntry("Size", Make<CIntegerObject>(s.table.GetCount()));
-    if (s.lastSection > 0) trailer->AddEntry("Prev", Make<CIntegerObject>(s.lastSection));
-    if (s.root) trailer->AddEntry("Root", s.root);
-    if (s.encrypt) trailer->AddEntry("Encrypt", s.encrypt);
-    if (s.info) trailer->AddEntry("Info", s.info);
+    trailer.AddEntry("Size", Make<CIntegerObject>(s.table.GetCount()));
+    if (s.lastSection > 0) trailer.AddEntry("Prev", Make<CIntegerObject>(s.lastSection));
+    if (s.root) trailer.AddEntry("Root", s.root);
+    if (s.encrypt) trailer.AddEntry("Encrypt", s.encrypt);
+    if (s.info) trailer.AddEntry("Info", s.info);
     const CObjectPtr id = Make<CArrayObject>();
-    for (const CString& part : s.id) id->Add(Make<CStringObject>(part));
-    trailer->AddEntry("ID", id);
+    for (const CString& part : s.id) id.Add(Make<CStringObject>(part));
+    trailer.AddEntry("ID", id);
 
     const std::int64_t newFrom = isUpdate ? s.originalEnd : 0;
     if (s.kind == State::XRefKind::Unknown) s.kind = State::XRefKind::Table;
@@ -129,9 +129,10 @@ bool CFile::Close() {
     const bool linearize = s.linearize && s.isModified;
     bool isComplete = true;
     // A trailer that names an unwritten catalog would make a file without pages.
-    if (isOutput && s.root && s.root->IsDirty()) isComplete = s.root->Store(true);
-    if (isOutput && s.info && s.info->IsDirty() && s.info->GetValueObject())
-        isComplete &= s.info->Store(true);
+    for (const CObjectPtr& part : {s.root, s.info}) {
+        const CIndirectPtr object = isOutput ? part.GetIndirect() : CIndirectPtr();
+        if (object && object->IsDirty() && object->GetValueObject()) isComplete &= object->Store();
+    }
     isComplete &= Save();
     if (!isOutput) {
         Abandon();
@@ -145,8 +146,8 @@ bool CFile::Close() {
         protection = {std::string(handler->GetUserPassword()), std::string(handler->GetOwnerPassword()),
                       handler->GetPermissions(), handler->GetKeyLength() * 8};
     // What couldn't be read is missing here without any other sign.
-    const bool isSourceWhole = std::ranges::all_of(
-        s.sources, [](const State::Source& source) { return source.file->CheckInput(); });
+    const bool isSourceWhole =
+        std::ranges::all_of(s.sources, [](const State::Source& source) { return source.file->CheckInput(); });
     isComplete = isComplete && output->Finish();
     if (isSourceWhole && !isComplete) ReportWriteError(output);
     Abandon();

@@ -47,6 +47,7 @@ struct CFile::State {
     std::int64_t inputLength = 0;
     std::int64_t headerOffset = 0;
     std::int64_t lastSection = 0; // Prev of the next one; 0 when there is none to rely on
+    std::vector<std::int64_t> sectionPositions;
     std::int64_t lastUpdate = 0;  // objects from here on belong to the newest revision; 0 for the only one
     std::int64_t originalEnd = 0; // objects from here on were written by us
     CVersion::Number fileVersion{1, 4};

@@ -64,7 +64,7 @@ BSE::CByteStreamPtr ApplyCryptFilter(BSE::CByteStreamPtr source, const CObjectPt
 BSE::CByteStreamPtr CreateDecodeFilter(BSE::CByteStreamPtr source, std::string_view name,
                                        const CObjectPtr& holder, const CObjectPtr& parameters) {
     if (!source.IsValid()) return {};
-    BSE::IErrorContext* context = holder ? holder->GetErrorContext() : nullptr;
+    BSE::IErrorContext* context = holder.GetErrorContext();
     switch (FindFilter(name)) {
     case Filter::AsciiHex:
         return BSE::MakeObject<BSE::CASCIIHexDecodeFilter>(std::move(source), context);
@@ -100,7 +100,7 @@ BSE::CByteStreamPtr CreateDecodeFilter(BSE::CByteStreamPtr source, std::string_v
 BSE::CByteStreamPtr CreateEncodeFilter(BSE::CByteStreamPtr target, std::string_view name,
                                        const CObjectPtr& holder, CObjectPtr& parameters) {
     if (!target.IsValid()) return {};
-    BSE::IErrorContext* context = holder ? holder->GetErrorContext() : nullptr;
+    BSE::IErrorContext* context = holder.GetErrorContext();
     switch (FindFilter(name)) {
     case Filter::AsciiHex:
         parameters.Reset();

@@ -12,6 +12,8 @@
 #include "pdf/core/xref.h"
 
 #include <algorithm>
+#include <charconv>
+#include <cmath>
 #include <vector>
 
 namespace PDF {
@@ -58,30 +60,30 @@ bool IsPrintable(unsigned char byte) {
 // Looks for indirect objects inside a value, in the order in which they are written there.
 class CReferenceWalk {
 public:
-    explicit CReferenceWalk(CObjectPtr container) : m_container(std::move(container)) {
-        if (m_container.IsDictionary())
-            m_next = m_container->GetBegin();
-        else if (!m_container.IsArray())
-            m_container.Reset();
-    }
-    // Empty at the end.
+    explicit CReferenceWalk(const CObjectPtr& value) : m_value(value) {}
+    // The next indirect object or container; empty at the end.
     CObjectPtr GetNext() {
-        while (m_container) {
-            const bool isDictionary = m_container->GetType() == ObjectType::Dictionary;
-            const int end = isDictionary ? m_container->GetEnd() : m_container->GetSize();
-            if (m_next >= end) break;
-            CObjectPtr value = isDictionary ? m_container->GetValue(m_next) : m_container[m_next];
-            m_next = isDictionary ? m_container->GetNext(m_next) : m_next + 1;
-            const ObjectType type = value.GetType();
-            if (type == ObjectType::Indirect || type == ObjectType::Array || type == ObjectType::Dictionary)
-                return value;
-        }
+        CObject* value = m_value.Get();
+        if (m_value.GetType() == ObjectType::Array)
+            return Find(static_cast<CArrayObject*>(value)->GetElements(), std::identity());
+        if (m_value.GetType() == ObjectType::Dictionary)
+            return Find(static_cast<CDictionaryObject*>(value)->GetEntries(),
+                        &CDictionaryObject::Entry::value);
         return {};
     }
 
 private:
-    CObjectPtr m_container;
-    int m_next = 0;
+    template <typename Places, typename Projection>
+    CObjectPtr Find(const Places& places, Projection getValue) {
+        while (m_next < places.size()) {
+            CObjectPtr value = std::invoke(getValue, places[m_next++]);
+            if (value.GetType() >= ObjectType::Array) return value;
+        }
+        return {};
+    }
+
+    CObjectPtr m_value;
+    std::size_t m_next = 0;
 };
 
 } // namespace
@@ -187,7 +189,7 @@ CObjectPtr CGenerator::WriteStream(CIndirectObject& object, const CObjectPtr& di
     }
     if (length >= 0 && handler) length = handler->GetEncryptedLength(length, kind);
     if (length < 0) lengthObject = m_file->NewObject();
-    dictionary->AddEntry("Length", lengthObject ? CObjectPtr(lengthObject) : Make<CIntegerObject>(length));
+    dictionary.AddEntry("Length", lengthObject ? CObjectPtr(lengthObject) : Make<CIntegerObject>(length));
 
     WriteObject(dictionary, owner);
     m_output->WriteString("\nstream\n");
@@ -213,21 +215,22 @@ void CGenerator::WriteObject(const CObjectPtr& object, CObjectId owner) {
     case ObjectType::Indirect:
         return WriteReference(object);
     case ObjectType::Boolean:
-        m_output->WriteString(object->GetBooleanValue() ? "true" : "false");
+        m_output->WriteString(object.GetBoolean() ? "true" : "false");
         return;
     case ObjectType::Integer:
         return WriteInteger(object.GetInteger64());
     case ObjectType::Real:
-        return WriteReal(object->GetRealValue());
+        if (m_file && static_cast<const CRealObject*>(object.Get())->IsRead())
+            return WriteExactReal(object.GetReal());
+        return WriteReal(object.GetReal());
     case ObjectType::String:
         if (owner.number != 0)
-            WriteString(
-                m_file->GetSecurityHandler()->EncryptString(object->GetStringValue(), owner).GetBytes());
+            WriteString(m_file->GetSecurityHandler()->EncryptString(object.GetString(), owner).GetBytes());
         else
-            WriteString(object->GetStringValue().GetBytes());
+            WriteString(object.GetString().GetBytes());
         return;
     case ObjectType::Name:
-        return WriteName(object->GetName());
+        return WriteName(object.GetName());
     case ObjectType::Dictionary:
         return WriteDictionary(object, owner);
     case ObjectType::Array:
@@ -239,13 +242,11 @@ void CGenerator::WriteObject(const CObjectPtr& object, CObjectId owner) {
 
 void CGenerator::WriteDictionary(const CObjectPtr& dictionary, CObjectId owner) {
     m_output->WriteString("<<\n");
-    if (dictionary) {
-        for (int i = dictionary->GetBegin(); i != dictionary->GetEnd(); i = dictionary->GetNext(i)) {
-            WriteName(dictionary->GetKey(i));
-            m_output->WriteByte(' ');
-            WriteObject(dictionary->GetValue(i), owner);
-            WriteNewLine();
-        }
+    for (const auto& [key, value] : Entries(dictionary)) {
+        WriteName(key);
+        m_output->WriteByte(' ');
+        WriteObject(value, owner);
+        WriteNewLine();
     }
     m_output->WriteString(">>");
 }
@@ -260,10 +261,11 @@ void CGenerator::WriteArray(const CObjectPtr& array, CObjectId owner) {
 }
 
 void CGenerator::WriteReference(const CObjectPtr& object) {
-    if (!object) return;
-    WriteInteger(object->GetObjNumber());
+    const CIndirectPtr indirect = object.GetIndirect();
+    if (!indirect) return;
+    WriteInteger(indirect->GetId().number);
     m_output->WriteByte(' ');
-    WriteInteger(object->GetGenNumber());
+    WriteInteger(indirect->GetId().generation);
     m_output->WriteString(" R");
 }
 
@@ -293,6 +295,20 @@ void CGenerator::WriteInteger(std::int64_t value) {
 void CGenerator::WriteReal(double value) {
     char buffer[256];
     m_output->WriteString(BSE::DoubleToText(value, buffer, sizeof buffer));
+}
+
+void CGenerator::WriteExactReal(double value) {
+    char buffer[400]; // the largest double has 309 digits
+    const std::string_view rounded = BSE::DoubleToText(value, buffer, sizeof buffer);
+    double read = 0;
+    std::from_chars(rounded.data(), rounded.data() + rounded.size(), read);
+    if (read == value || !std::isfinite(value)) {
+        m_output->WriteString(rounded);
+        return;
+    }
+    const auto end = std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::fixed);
+    if (end.ec != std::errc()) return WriteReal(value); // something like 1e-300
+    m_output->WriteString(std::string_view(buffer, end.ptr));
 }
 
 void CGenerator::WriteNewLine() {

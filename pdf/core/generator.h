@@ -52,6 +52,7 @@ protected:
     void WriteAlone(CIndirectObject& object);
 
 private:
+    void WriteExactReal(double value);
     [[nodiscard]] CObjectPtr WriteStream(CIndirectObject& object, const CObjectPtr& dictionary,
                                          const CObjectPtr& stream, CIndirectPtr& lengthObject);
     [[nodiscard]] CObjectId GetOwner(CIndirectObject& object, const CObjectPtr& value) const;

@@ -16,7 +16,7 @@ namespace PDF {
 namespace {
 
 BSE::IErrorContext* GetContext(const CObjectPtr& holder) {
-    return holder ? holder->GetErrorContext() : nullptr;
+    return holder.GetErrorContext();
 }
 
 // The numbers of a dictionary may be anything; what can't be a size counts as missing.
@@ -82,7 +82,7 @@ void CheckJPXConformance(const BSE::CJPXParameters& jpx, bool hasColorSpace, BSE
 
 void CheckJPX(const BSE::CJPXParameters& jpx, const CObjectPtr& holder, bool hasColorSpace) {
     BSE::IErrorContext* context = GetContext(holder);
-    CFile* file = holder ? holder->GetFile() : nullptr;
+    CFile* file = holder.GetFile();
     const std::uint32_t part = file ? file->GetVersion().GetPart() : 0;
     const bool hasBadOpacity = !(jpx.Checks & BSE::kJPXOpacity) && holder["SMaskInData"].GetInteger() != 0;
     if (part == 2 || part == 3) {
@@ -107,10 +107,10 @@ CObjectPtr MakeColorSpace(const BSE::CJPXParameters& jpx) {
     const CObjectPtr base = Make<CNameObject>(GetName(*family));
     if (jpx.PaletteEntries == 0) return base;
     const CObjectPtr indexed = Make<CArrayObject>();
-    indexed->Add(Make<CNameObject>("Indexed"));
-    indexed->Add(base);
-    indexed->Add(Make<CIntegerObject>(std::int64_t{jpx.PaletteEntries} - 1));
-    indexed->Add(Make<CStringObject>(
+    indexed.Add(Make<CNameObject>("Indexed"));
+    indexed.Add(base);
+    indexed.Add(Make<CIntegerObject>(std::int64_t{jpx.PaletteEntries} - 1));
+    indexed.Add(Make<CStringObject>(
         std::string_view(reinterpret_cast<const char*>(jpx.Palette.data()), jpx.Palette.size())));
     return indexed;
 }
@@ -195,9 +195,9 @@ BSE::CByteStreamPtr CreateJPXDecodeFilter(BSE::CByteStreamPtr source, const CObj
     if (!dictionary) return filter;
     if (hasColorSpace && jpx.PaletteEntries > 0) return {};
     if (!hasColorSpace)
-        if (const CObjectPtr colorSpace = MakeColorSpace(jpx)) dictionary->AddEntry("ColorSpace", colorSpace);
+        if (const CObjectPtr colorSpace = MakeColorSpace(jpx)) dictionary.AddEntry("ColorSpace", colorSpace);
     if (!image.Get("BitsPerComponent", "BPC") && jpx.BitsPerComponent != 0)
-        dictionary->AddEntry("BitsPerComponent", Make<CIntegerObject>(jpx.BitsPerComponent));
+        dictionary.AddEntry("BitsPerComponent", Make<CIntegerObject>(jpx.BitsPerComponent));
     // Whoever reads the rows knows them from the dictionary alone.
     const auto components = static_cast<std::uint32_t>(image.GetColorSpace().components);
     const bool isAsDescribed = image.Get("ColorSpace", "CS") && components == jpx.Components &&

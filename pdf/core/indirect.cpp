@@ -63,7 +63,7 @@ void CIndirectObject::TakeReferencedValue() {
 
 CObjectPtr CIndirectObject::GetValueObject() {
     Resolve();
-    return CObjectPtr(this).GetInside(m_value);
+    return CObjectPtr(this).GetInside(m_value.Get());
 }
 
 // Dirty first: once it is, what is stored is no longer read.

@@ -79,6 +79,7 @@ private:
 
     void Hold() { ++m_holdCount; }
     void LetGo() { --m_holdCount; }
+    [[nodiscard]] BSE::CByteStreamPtr Decode();
     void Resolve();
     void Read();
     void TakeReferencedValue();
@@ -89,6 +90,7 @@ private:
     CObjectRef m_stream;
     CObjectId m_id;
     std::int32_t m_lockCount = 0;
+    std::int32_t m_decodeDepth = 0;
     std::int32_t m_holdCount = 0;           // see CHolder
     std::int32_t m_recentSlot = kNotRecent; // among the file's recent values
     bool m_isDirty;

@@ -54,6 +54,8 @@ std::int64_t CLiteralSearch::Search(std::int64_t from, std::int64_t to) {
 std::int64_t CStreamEndSearch::FindLength(std::int64_t start, std::int64_t declared) {
     const std::int64_t left = std::max<std::int64_t>(m_window->GetLength() - start, 0);
     const bool isSensible = declared >= 0 && declared <= left;
+    if (const std::int64_t keyword = isSensible ? FindKeywordAround(start + declared) : -1; keyword > start)
+        return GetLengthUpTo(start, keyword);
     if (isSensible && EndsObject(start + declared)) return declared;
 
     const std::int64_t end = m_endStreams.Find(start);
@@ -62,6 +64,15 @@ std::int64_t CStreamEndSearch::FindLength(std::int64_t start, std::int64_t decla
     if (endOfObject < end && m_streams.Find(endOfObject) < end) return GetLengthUpTo(start, endOfObject);
     if (end != CLiteralSearch::kNone) return GetLengthUpTo(start, end);
     return isSensible ? declared : left;
+}
+
+// A length that is a little too large reaches into the keyword, or just over it. -1 when it doesn't.
+std::int64_t CStreamEndSearch::FindKeywordAround(std::int64_t position) {
+    constexpr std::string_view keyword = "endstream";
+    const std::int64_t from = std::max<std::int64_t>(position - 12, 0);
+    const auto length = static_cast<std::size_t>(position - from) + keyword.size() - 1;
+    const std::size_t found = m_window->View(from, length).substr(0, length).find(keyword);
+    return found == keyword.npos ? -1 : from + static_cast<std::int64_t>(found);
 }
 
 // Whether `endobj` comes soon, with nothing but `endstream` before it, or what damage has made of that.

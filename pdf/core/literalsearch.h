@@ -63,6 +63,7 @@ public:
     [[nodiscard]] std::int64_t FindLength(std::int64_t start, std::int64_t declared);
 
 private:
+    [[nodiscard]] std::int64_t FindKeywordAround(std::int64_t position);
     [[nodiscard]] bool EndsObject(std::int64_t position);
     [[nodiscard]] std::int64_t GetLengthUpTo(std::int64_t start, std::int64_t keyword);
 

@@ -64,7 +64,7 @@ T* CObjectPtr::Edit(const char* question) const {
 }
 
 // Of what can be edited it remembers whose value it is.
-CObjectPtr CObjectPtr::GetInside(const CObjectRef& element) const {
+CObjectPtr CObjectPtr::GetInside(CObject* element) const {
     CObjectPtr result(element);
     if (result.GetType() == ObjectType::Dictionary || result.GetType() == ObjectType::Array)
         result.m_holder = IsIndirect() ? CHolder(static_cast<CIndirectObject*>(Get())) : m_holder;
@@ -148,7 +148,7 @@ int CObjectPtr::GetSize() const {
 CObjectPtr CObjectPtr::operator[](int index) const {
     auto* array = GetAs<CArrayObject>("operator[]");
     const bool isInside = array && index >= 0 && index < std::ssize(array->GetElements());
-    return isInside ? GetInside(array->GetElements()[index]) : CObjectPtr();
+    return isInside ? GetInside(array->GetElements()[index].Get()) : CObjectPtr();
 }
 
 void CObjectPtr::SetAt(int index, const CObjectPtr& value) const {
@@ -217,7 +217,7 @@ int CObjectPtr::GetNext(int position) const {
     const auto* dictionary = GetAs<CDictionaryObject>("GetNext()");
     if (!dictionary) return 0;
     do ++position;
-    while (position < GetEnd() && !dictionary->GetEntries()[position].value);
+    while (position < GetEnd() && !dictionary->GetEntries()[position].value.Get());
     return position;
 }
 int CObjectPtr::GetEnd() const {
@@ -233,7 +233,7 @@ std::string_view CObjectPtr::GetKey(int position) const {
 CObjectPtr CObjectPtr::GetValue(int position) const {
     const auto* dictionary = GetAs<CDictionaryObject>("GetValue()");
     return dictionary && position >= 0 && position < GetEnd()
-               ? GetInside(dictionary->GetEntries()[position].value)
+               ? GetInside(dictionary->GetEntries()[position].value.Get())
                : CObjectPtr();
 }
 std::uint32_t CObjectPtr::GetGenNumber() const {
@@ -292,9 +292,9 @@ int CDictionaryObject::Find(std::string_view key) const {
     return -1;
 }
 
-CObjectRef CDictionaryObject::Get(std::string_view key) const {
+CObject* CDictionaryObject::Get(std::string_view key) const {
     const int position = Find(key);
-    return position < 0 ? CObjectRef() : m_entries[position].value;
+    return position < 0 ? nullptr : m_entries[position].value.Get();
 }
 
 void CDictionaryObject::AddEntry(std::string_view key, CObjectRef value) {
@@ -338,7 +338,7 @@ void CEntryRange::Iterator::Find() {
         const auto& entry = static_cast<const CDictionaryObject*>(dictionary.Get())->GetEntries()[m_position];
         if (entry.value) {
             m_entry.key = entry.key;
-            m_entry.value = dictionary.GetInside(entry.value);
+            m_entry.value = dictionary.GetInside(entry.value.Get());
             return;
         }
         ++m_position;

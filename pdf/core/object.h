@@ -206,7 +206,7 @@ private:
     [[nodiscard]] T* GetAs(const char* question) const;
     template <typename T>
     [[nodiscard]] T* Edit(const char* question) const;
-    [[nodiscard]] CObjectPtr GetInside(const CObjectRef& element) const;
+    [[nodiscard]] CObjectPtr GetInside(CObject* element) const;
 
     CObjectRef m_object;
     CHolder m_holder;
@@ -230,12 +230,17 @@ private:
     std::int64_t m_value;
 };
 
+// Numbers that were computed are written with six digits, those read from a file as they stood there: a
+// coordinate on a map needs them all.
 class CRealObject final : public CObject {
 public:
-    explicit CRealObject(double value) : CObject(ObjectType::Real), m_value(value) {}
+    explicit CRealObject(double value, bool isRead = false)
+        : CObject(ObjectType::Real), m_isRead(isRead), m_value(value) {}
     [[nodiscard]] double GetValue() const { return m_value; }
+    [[nodiscard]] bool IsRead() const { return m_isRead; }
 
 private:
+    bool m_isRead;
     double m_value;
 };
 
@@ -281,7 +286,7 @@ public:
         bool isHole = false;
     };
     [[nodiscard]] const std::vector<Entry>& GetEntries() const { return m_entries; }
-    [[nodiscard]] CObjectRef Get(std::string_view key) const;
+    [[nodiscard]] CObject* Get(std::string_view key) const;
     void AddEntry(std::string_view key, CObjectRef value);
     void DeleteEntry(std::string_view key);
     [[nodiscard]] int GetCount() const { return m_count; } // keys with an empty value included

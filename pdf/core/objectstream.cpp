@@ -10,6 +10,7 @@ namespace {
 
 constexpr std::string_view kComponent = "libpdf";
 constexpr std::int64_t kCacheSize = 32 << 20;
+constexpr std::int64_t kLargeCacheSize = 256 << 20;
 constexpr std::size_t kMostCached = 64;
 
 // Text packs well, but nothing like this. What goes beyond was made to fill the memory.
@@ -28,7 +29,7 @@ CObjectStream::CObjectStream(const CObjectPtr& stream) : m_number(stream.GetObjN
     memory->CopyFrom(data.Get(), GetMostDecoded(stream)); // a damaged end leaves what comes before it
     m_size = memory->GetLength();
     m_records = ReadRecords(stream, memory);
-    m_parser = std::make_unique<CParser>(stream->GetFile(), BSE::MakeObject<BSE::CMemoryInputStream>(memory));
+    m_parser = std::make_unique<CParser>(stream.GetFile(), BSE::MakeObject<BSE::CMemoryInputStream>(memory));
 }
 
 std::vector<std::uint32_t> CObjectStream::ReadNumbers(const CObjectPtr& stream) {
@@ -83,12 +84,17 @@ void CObjectStreamCache::Add(std::shared_ptr<CObjectStream> stream) {
     m_streams.push_front(std::move(stream));
     std::int64_t size = 0;
     std::size_t kept = 0;
-    for (auto i = m_streams.begin(); i != m_streams.end(); ++kept) {
-        size += (*i)->GetSize();
-        if (kept > 0 && (size > kCacheSize || kept >= kMostCached))
-            i = m_streams.erase(i, m_streams.end());
-        else
+    for (auto i = m_streams.begin(); i != m_streams.end();) {
+        const std::uint32_t number = (*i)->GetNumber();
+        const std::int64_t room = m_dropped.contains(number) ? kLargeCacheSize : kCacheSize;
+        if (kept > 0 && (size + (*i)->GetSize() > room || kept >= kMostCached)) {
+            m_dropped.insert(number);
+            i = m_streams.erase(i);
+        } else {
+            size += (*i)->GetSize();
+            ++kept;
             ++i;
+        }
     }
 }
 

@@ -5,6 +5,7 @@
 
 #include <list>
 #include <memory>
+#include <unordered_set>
 #include <vector>
 
 namespace PDF {
@@ -37,7 +38,8 @@ private:
 };
 
 // The object streams read last. Their neighbours are mostly asked for next; all of them could be more than
-// the memory holds.
+// the memory holds. One that had to be decoded a second time gets more room: a document that goes back and
+// forth between large ones would decode them for each object.
 class CObjectStreamCache {
 public:
     // The stream object comes from `getStream` when it must be decoded.
@@ -59,6 +61,7 @@ private:
     void Add(std::shared_ptr<CObjectStream> stream);
 
     std::list<std::shared_ptr<CObjectStream>> m_streams; // the last one used first
+    std::unordered_set<std::uint32_t> m_dropped;         // once at least
 };
 
 } // namespace PDF

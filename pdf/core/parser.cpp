@@ -74,7 +74,7 @@ CObjectPtr CParser::ParseObject(CObjectId owner) {
         value = Make<CIntegerObject>(m_scanner->GetInteger());
         break;
     case TTokenType::Real:
-        value = Make<CRealObject>(m_scanner->GetReal());
+        value = Make<CRealObject>(m_scanner->GetReal(), true);
         break;
     case TTokenType::String:
         value = ParseString(owner);
@@ -112,16 +112,15 @@ CObjectPtr CParser::ParseArray(CObjectId owner) {
     m_scanner->GetToken();
     while (m_scanner->GetType() != TTokenType::ArrayEnd) {
         if (StartsValue(m_scanner->GetType())) {
-            array->Add(ParseObject(owner));
+            array.Add(ParseObject(owner));
         } else if (m_file && IsStrayWord(m_scanner->GetType())) {
-            array->Add({}); // what follows keeps its place
+            array.Add({}); // what follows keeps its place
             m_scanner->GetToken();
         } else {
             return array;
         }
     }
-    if (array->GetSize() >= 8192 && LimitsContainers())
-        Report(std::make_unique<BSE::CError>(PDF_W_ARRAYSIZE));
+    if (array.GetSize() >= 8192 && LimitsContainers()) Report(std::make_unique<BSE::CError>(PDF_W_ARRAYSIZE));
     m_scanner->GetToken();
     return array;
 }
@@ -142,7 +141,7 @@ CObjectPtr CParser::ParseDictionary(CObjectId owner) {
         CheckNameEncoding(key);
         m_scanner->GetToken();
         if (const CObjectPtr value = ParseObject(owner)) {
-            dictionary->AddEntry(key, value);
+            dictionary.AddEntry(key, value);
             ++count;
         }
     }
@@ -238,6 +237,7 @@ void CParser::ReportNull(std::uint32_t number) {
 }
 
 void CParser::AddContext(BSE::IError& error) {
+    if (!error.GetProperties().Find("Offset")) error.GetProperties().SetInt64("Offset", Tell());
     if (m_objectNumber != 0)
         error.GetProperties().SetInt("Object No.", static_cast<std::int32_t>(m_objectNumber));
 }

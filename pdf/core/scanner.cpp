@@ -255,10 +255,12 @@ void CScanner::ReadLiteralString() {
     m_input->ReadByte();
     int depth = 1;
     std::size_t checked = 0;
+    bool isClosed = false;
     while (true) {
-        if (m_text.size() - checked >= m_doubtedLength) {
+        if (!isClosed && m_text.size() - checked >= m_doubtedLength) {
             const std::size_t object = FindObjectHeader(m_text, checked);
-            if (object != std::string::npos) {
+            isClosed = object != std::string::npos && IsClosedAhead(depth); // a script may be about objects
+            if (object != std::string::npos && !isClosed) {
                 DoubtEarlier();
                 m_text.resize(object);
                 break;
@@ -285,6 +287,22 @@ void CScanner::ReadLiteralString() {
         }
     }
     CheckStringLength();
+}
+
+// Whether a string that is open `depth` times ends at all. Damaged files may ask this often: beyond what any
+// of them needs the answer is no.
+bool CScanner::IsClosedAhead(int depth) {
+    const std::int64_t start = GetPos();
+    while (depth > 0 && m_lookAhead > 0) {
+        const int byte = m_input->ReadByte();
+        if (byte < 0) break;
+        --m_lookAhead;
+        if (byte == '\\')
+            m_input->ReadByte();
+        else if (byte == '(' || byte == ')')
+            depth += byte == '(' ? 1 : -1;
+    }
+    return SetPos(start) && depth == 0;
 }
 
 void CScanner::ReadEscape() {

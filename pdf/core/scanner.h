@@ -107,6 +107,7 @@ private:
     void SkipRegular();
     void ReadNumber();
     void ReadLiteralString();
+    [[nodiscard]] bool IsClosedAhead(int depth);
     void ReadEscape();
     void ReadHexString();
     void ReadName();
@@ -128,6 +129,7 @@ private:
     // A string or comment that lost its end runs over all objects behind it. In a damaged file each of them
     // could have one: beyond this length they end where another object begins, and sooner with each that did.
     std::size_t m_doubtedLength = 32768;
+    std::int64_t m_lookAhead = std::int64_t{1} << 28; // bytes left to look for the ends of such strings
 };
 
 // Looks ahead for as long as it lives, then puts the scanner back where it was.

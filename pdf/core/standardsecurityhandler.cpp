@@ -25,9 +25,9 @@ std::unique_ptr<CCryptAlgorithm> CreateCryptFilter(const CObjectPtr& encrypt, st
 
 CObjectPtr MakeCryptFilter(std::string_view method) {
     const CObjectPtr filter = Make<CDictionaryObject>();
-    filter->AddEntry("Type", Make<CNameObject>("CryptAlgorithm"));
-    filter->AddEntry("CFM", Make<CNameObject>(method));
-    filter->AddEntry("AuthEvent", Make<CNameObject>("DocOpen"));
+    filter.AddEntry("Type", Make<CNameObject>("CryptAlgorithm"));
+    filter.AddEntry("CFM", Make<CNameObject>(method));
+    filter.AddEntry("AuthEvent", Make<CNameObject>("DocOpen"));
     return filter;
 }
 
@@ -121,14 +121,14 @@ bool CStandardSecurityHandler::Authenticate(const CTextString& password) {
 }
 
 CObjectPtr CStandardSecurityHandler::GetEncryptDictionary(CFile& file) {
-    const CObjectPtr encrypt = file.GetObject(0);
+    const CIndirectPtr encrypt = file.NewObject();
     const auto addInteger = [&](const char* key, std::int32_t value) {
-        encrypt->AddEntry(key, Make<CIntegerObject>(value));
+        encrypt.AddEntry(key, Make<CIntegerObject>(value));
     };
     const auto addString = [&](const char* key, std::string_view value) {
-        encrypt->AddEntry(key, Make<CStringObject>(CString(value)));
+        encrypt.AddEntry(key, Make<CStringObject>(CString(value)));
     };
-    encrypt->AddEntry("Filter", Make<CNameObject>("Standard"));
+    encrypt.AddEntry("Filter", Make<CNameObject>("Standard"));
     addInteger("V", m_version);
     addInteger("Length", m_keyLength * 8);
     addInteger("R", m_protection.revision);
@@ -141,12 +141,12 @@ CObjectPtr CStandardSecurityHandler::GetEncryptDictionary(CFile& file) {
         addString("UE", m_protection.userKey);
         addString("Perms", m_protection.permissionsValue);
     }
-    if (!m_encryptsMetadata) encrypt->AddEntry("EncryptMetadata", Make<CBooleanObject>(false));
+    if (!m_encryptsMetadata) encrypt.AddEntry("EncryptMetadata", Make<CBooleanObject>(false));
     const CObjectPtr filters = Make<CDictionaryObject>();
-    filters->AddEntry("StdCF", MakeCryptFilter(m_streamAlgorithm->GetName()));
-    encrypt->AddEntry("CF", filters);
-    encrypt->AddEntry("StrF", Make<CNameObject>("StdCF"));
-    encrypt->AddEntry("StmF", Make<CNameObject>("StdCF"));
+    filters.AddEntry("StdCF", MakeCryptFilter(m_streamAlgorithm->GetName()));
+    encrypt.AddEntry("CF", filters);
+    encrypt.AddEntry("StrF", Make<CNameObject>("StdCF"));
+    encrypt.AddEntry("StmF", Make<CNameObject>("StdCF"));
     return encrypt;
 }
 

@@ -4,6 +4,7 @@
 #include "base/streams/memory.h"
 #include "base/streams/window.h"
 #include "base/trace.h"
+#include "common/depthguard.h"
 #include "pdf/core/file.h"
 #include "pdf/core/filterfactory.h"
 #include "pdf/core/indirect.h"
@@ -12,6 +13,9 @@
 
 namespace PDF {
 namespace {
+
+// Nobody needs more than two or three. Each takes memory, and stack while it is read.
+constexpr int kMostFilters = 32;
 
 void ReportFilter(BSE::IErrorContext* context, std::string_view name) {
     auto error = std::make_unique<BSE::CError>(PDF_E_FILTER);
@@ -34,8 +38,8 @@ std::string_view GetSingleFilter(const CObjectPtr& dictionary, bool& isAbbreviat
 
 void EnterFilter(const CObjectPtr& dictionary, std::string_view name, const CObjectPtr& parameters) {
     const bool isAbbreviated = IsAbbreviatedFilterName(name);
-    dictionary->AddEntry(isAbbreviated ? "F" : "Filter", Make<CNameObject>(name));
-    if (parameters) dictionary->AddEntry(isAbbreviated ? "DP" : "DecodeParms", parameters);
+    dictionary.AddEntry(isAbbreviated ? "F" : "Filter", Make<CNameObject>(name));
+    if (parameters) dictionary.AddEntry(isAbbreviated ? "DP" : "DecodeParms", parameters);
 }
 
 void CheckConformance(CIndirectObject& object, std::string_view filter, const CObjectPtr& parameters) {
@@ -106,16 +110,26 @@ BSE::CByteStreamPtr CEncodedStreamObject::CreateEncodeFilter(BSE::CByteStreamPtr
     CObjectPtr parameters = dictionary[parametersKey];
     BSE::CByteStreamPtr filter = PDF::CreateEncodeFilter(std::move(output), name, holder, parameters);
     if (filter.IsValid()) {
-        if (!parameters) dictionary->DeleteEntry(parametersKey);
+        if (!parameters) dictionary.DeleteEntry(parametersKey);
         return filter;
     }
-    ReportFilter(holder ? holder->GetFile() : nullptr, name);
-    dictionary->DeleteEntry(isAbbreviated ? "F" : "Filter");
-    dictionary->DeleteEntry(parametersKey);
+    ReportFilter(holder.GetFile(), name);
+    dictionary.DeleteEntry(isAbbreviated ? "F" : "Filter");
+    dictionary.DeleteEntry(parametersKey);
     return {};
 }
 
+// A stream may need others to be decoded, such as a palette; in a damaged file it needs itself, or a chain of
+// others without end.
 BSE::CByteStreamPtr CIndirectObject::GetDecodedStream() {
+    constexpr int deepest = 20;
+    static thread_local int depth = 0;
+    const common::DepthGuard level(depth, deepest);
+    const common::DepthGuard self(m_decodeDepth, 1);
+    return level.Ok() && self.Ok() ? Decode() : BSE::CByteStreamPtr();
+}
+
+BSE::CByteStreamPtr CIndirectObject::Decode() {
     BSE::CByteStreamPtr stream = CObjectPtr(this).GetStream();
     if (!stream.IsValid()) return {};
     stream->Rewind();
@@ -133,6 +147,10 @@ BSE::CByteStreamPtr CIndirectObject::GetDecodedStream() {
         // Some writers put the parameters of a single filter into an array.
         if (!decode(filters.GetName(), parameters.IsArray() ? parameters[0] : parameters)) return {};
     } else if (filters.IsArray()) {
+        if (filters.GetSize() > kMostFilters) {
+            ReportFilter(this, filters[kMostFilters].GetName());
+            return {};
+        }
         for (int i = 0; i < filters.GetSize(); ++i) {
             const bool isForAll = filters.GetSize() == 1 && parameters.IsDictionary();
             if (!decode(filters[i].GetName(), isForAll               ? parameters

@@ -25,11 +25,11 @@ void DropCryptFilter(const CObjectPtr& stream, CFile& source) {
     // New arrays: other streams may share the old ones.
     for (const auto& [key, old] : {std::pair("Filter", filters), std::pair("DecodeParms", parameters)}) {
         const CObjectPtr rest = Make<CArrayObject>();
-        for (int i = 1; old.IsArray() && i < old.GetSize(); ++i) rest->Add(old[i]);
-        if (rest->GetSize() > 0)
-            stream->AddEntry(key, rest);
+        for (int i = 1; old.IsArray() && i < old.GetSize(); ++i) rest.Add(old[i]);
+        if (rest.GetSize() > 0)
+            stream.AddEntry(key, rest);
         else
-            stream->DeleteEntry(key);
+            stream.DeleteEntry(key);
     }
 }
 
@@ -67,8 +67,7 @@ CObjectPtr CObjectTraverser::Array(const CObjectPtr& array) {
 }
 
 CObjectPtr CObjectTraverser::Dictionary(const CObjectPtr& dictionary) {
-    for (int i = dictionary->GetBegin(); i != dictionary->GetEnd(); i = dictionary->GetNext(i))
-        DictEntry(dictionary, dictionary->GetKey(i), dictionary->GetValue(i));
+    for (const auto& [key, value] : Entries(dictionary)) DictEntry(dictionary, key, value);
     return dictionary;
 }
 
@@ -91,26 +90,24 @@ CObjectPtr CObjectCopier::Traverse(const CObjectPtr& object) {
     const common::DepthGuard level(m_depth, kDeepest);
     CObjectPtr copy = CObjectTraverser::Traverse(object);
     while (m_depth == 1 && !m_postponed.empty()) {
-        const Postponed next = std::move(m_postponed.back());
+        Postponed next = std::move(m_postponed.back());
         m_postponed.pop_back();
-        next.target->Unlock();
-        CopyValue(next.source, next.target);
+        CopyValue(next.source, std::move(next.target));
     }
     return copy;
 }
 
 CObjectPtr CObjectCopier::Array(const CObjectPtr& array) {
     const CObjectPtr copy = Make<CArrayObject>();
-    copy->SetSize(array.GetSize());
-    for (int i = 0; i < array.GetSize(); ++i) copy->SetAt(i, ArrElement(array, i, array[i]));
+    copy.SetSize(array.GetSize());
+    for (int i = 0; i < array.GetSize(); ++i) copy.SetAt(i, ArrElement(array, i, array[i]));
     return copy;
 }
 
 CObjectPtr CObjectCopier::Dictionary(const CObjectPtr& dictionary) {
     const CObjectPtr copy = Make<CDictionaryObject>();
-    for (int i = dictionary->GetBegin(); i != dictionary->GetEnd(); i = dictionary->GetNext(i))
-        copy->AddEntry(dictionary->GetKey(i),
-                       DictEntry(dictionary, dictionary->GetKey(i), dictionary->GetValue(i)));
+    for (const auto& [key, value] : Entries(dictionary))
+        copy.AddEntry(key, DictEntry(dictionary, key, value));
     return copy;
 }
 
@@ -118,33 +115,31 @@ CObjectPtr CObjectCopier::Dictionary(const CObjectPtr& dictionary) {
 // unused.
 CObjectPtr CObjectCopier::DictEntry(const CObjectPtr& dictionary, std::string_view key,
                                     const CObjectPtr& value) {
-    if (key == "Length" && value.IsIndirect() && value.IsNumber()) return value.GetValueObject();
+    if (key == "Length" && value.IsIndirect() && value.IsNumber()) return value.GetDirect();
     return CObjectTraverser::DictEntry(dictionary, key, value);
 }
 
 // The counterpart is known before its value is copied: a circle of references ends there.
 CObjectPtr CObjectCopier::Indirect(const CObjectPtr& object) {
-    const auto [target, isNew] = m_target->MapObject(object->GetFile(), object->GetObjNumber());
+    const auto [target, isNew] = m_target->MapObject(object.GetFile(), object.GetObjNumber());
     if (!target || !isNew || target->IsLocked()) return target;
-    if (m_depth < kDeepest) {
-        CopyValue(object, target);
-    } else {
-        target->Lock(); // nobody writes it before it has its value
-        m_postponed.push_back({object, target});
-    }
+    CObjectLock lock(target); // nobody writes it before it has its value
+    if (m_depth < kDeepest)
+        CopyValue(object.GetIndirect(), std::move(lock));
+    else
+        m_postponed.push_back({object.GetIndirect(), std::move(lock)});
     return target;
 }
 
 // The source's value goes as well: a page tree that is being walked refers to all pages, and would keep them.
-void CObjectCopier::CopyValue(const CObjectPtr& source, const CObjectPtr& target) {
-    target->Lock();
+void CObjectCopier::CopyValue(const CIndirectPtr& source, CObjectLock lock) {
+    const CIndirectPtr target = lock.GetObject();
     target->SetValueObject(Traverse(source->GetValueObject()));
     target->SetStreamObject(Traverse(source->GetStreamObject()));
-    if (target.IsStream() && !m_target->GetSecurityHandler())
-        DropCryptFilter(target.GetValueObject(), *m_source);
-    target->Unlock();
+    if (target.IsStream() && !m_target->GetSecurityHandler()) DropCryptFilter(target, *m_source);
+    lock.Release();
     source->Unload();
-    if (m_store) target->Store(true);
+    if (m_store) target->Store();
 }
 
 void CObjectDigestComputer::Write(std::string_view bytes) {
@@ -159,33 +154,33 @@ void CObjectDigestComputer::Write(std::uint32_t value) {
 
 CObjectPtr CObjectDigestComputer::Boolean(const CObjectPtr& object) {
     Write("bool");
-    Write(object->GetBooleanValue() ? 0xFFFFFFFF : 0);
+    Write(object.GetBoolean() ? 0xFFFFFFFF : 0);
     return object;
 }
 
 CObjectPtr CObjectDigestComputer::Integer(const CObjectPtr& object) {
     char buffer[20];
     Write("num");
-    Write(BSE::IntToDec(object->GetIntegerValue(), buffer, sizeof buffer));
+    Write(BSE::IntToDec(object.GetInteger(), buffer, sizeof buffer));
     return object;
 }
 
 CObjectPtr CObjectDigestComputer::Real(const CObjectPtr& object) {
     char buffer[20];
     Write("num");
-    Write(BSE::DoubleToText(object->GetRealValue(), buffer, sizeof buffer));
+    Write(BSE::DoubleToText(object.GetReal(), buffer, sizeof buffer));
     return object;
 }
 
 CObjectPtr CObjectDigestComputer::String(const CObjectPtr& object) {
     Write("string");
-    Write(object->GetStringValue().GetBytes());
+    Write(object.GetString().GetBytes());
     return object;
 }
 
 CObjectPtr CObjectDigestComputer::Name(const CObjectPtr& object) {
     Write("name");
-    Write(object->GetName());
+    Write(object.GetName());
     return object;
 }
 
@@ -198,23 +193,23 @@ CObjectPtr CObjectDigestComputer::Array(const CObjectPtr& array) {
 // Name only repeats what the resource is called in one place.
 CObjectPtr CObjectDigestComputer::Dictionary(const CObjectPtr& dictionary) {
     if (!m_output) return dictionary;
-    std::vector<int> positions;
-    for (int i = dictionary->GetBegin(); i != dictionary->GetEnd(); i = dictionary->GetNext(i))
-        if (dictionary->GetKey(i) != "Name") positions.push_back(i);
-    std::ranges::sort(positions, {}, [&](int position) { return dictionary->GetKey(position); });
+    std::vector<CEntryRange::Entry> entries;
+    for (const auto& entry : Entries(dictionary))
+        if (entry.key != "Name") entries.push_back(entry);
+    std::ranges::sort(entries, {}, &CEntryRange::Entry::key);
     Write("dict");
-    Write(static_cast<std::uint32_t>(positions.size()));
-    for (const int position : positions) {
+    Write(static_cast<std::uint32_t>(entries.size()));
+    for (const auto& [key, value] : entries) {
         Write("entry");
-        Write(dictionary->GetKey(position));
-        DictEntry(dictionary, dictionary->GetKey(position), dictionary->GetValue(position));
+        Write(key);
+        DictEntry(dictionary, key, value);
     }
     return dictionary;
 }
 
 CObjectPtr CObjectDigestComputer::Stream(const CObjectPtr& object) {
     Write("stream");
-    if (const BSE::CByteStreamPtr data = object->GetStream(); data && m_output) {
+    if (const BSE::CByteStreamPtr data = object.GetStream(); data && m_output) {
         std::vector<unsigned char> block(65536);
         while (const std::uint64_t got = data->Read(block.data(), block.size()))
             m_output->Update(block.data(), got);
@@ -226,20 +221,21 @@ CObjectPtr CObjectDigestComputer::Stream(const CObjectPtr& object) {
 // An object met again while it is being digested counts with the key it has so far. So does one that lies too
 // deep: it is digested when its own turn comes.
 CObjectPtr CObjectDigestComputer::Indirect(const CObjectPtr& object) {
-    Record* record = LookupObject(object->GetObjNumber());
+    Record* record = LookupObject(object.GetObjNumber());
     if (!record) return object;
     const common::DepthGuard level(m_depth, kDeepest);
     if (record->representative == kNone && level.Ok()) {
-        record->representative = object->GetObjNumber();
+        record->representative = object.GetObjNumber();
         BSE::CHashMD5 hash;
         BSE::CHashFunction* outer = std::exchange(m_output, &hash);
-        Traverse(object->GetValueObject());
-        Traverse(object->GetStreamObject());
+        const CIndirectPtr indirect = object.GetIndirect();
+        Traverse(indirect->GetValueObject());
+        Traverse(indirect->GetStreamObject());
         std::uint8_t digest[BSE::CHashMD5::kLength];
         hash.Final(digest);
         record->key = common::LoadLittleEndian<std::uint32_t>(digest);
         m_output = outer;
-        object->Unload();
+        indirect->Unload();
     }
     Write("obj");
     Write(record->key);

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/hash.h"
-#include "pdf/core/object.h"
+#include "pdf/core/indirect.h"
 
 #include <cstdint>
 #include <string_view>
@@ -71,10 +71,10 @@ protected:
 
 private:
     struct Postponed {
-        CObjectPtr source;
-        CObjectPtr target;
+        CIndirectPtr source;
+        CObjectLock target;
     };
-    void CopyValue(const CObjectPtr& source, const CObjectPtr& target);
+    void CopyValue(const CIndirectPtr& source, CObjectLock target);
 
     CFile* m_source = nullptr;
     CFile* m_target = nullptr;

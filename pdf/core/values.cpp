@@ -8,7 +8,7 @@ constexpr std::size_t kLongestDate = 39;
 
 CObjectPtr ToArray(std::initializer_list<double> numbers) {
     const CObjectPtr array = Make<CArrayObject>();
-    for (const double number : numbers) array->Add(Make<CRealObject>(number));
+    for (const double number : numbers) array.Add(Make<CRealObject>(number));
     return array;
 }
 

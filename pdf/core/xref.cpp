@@ -158,6 +158,7 @@ bool CXRefTable::ReadXRefStream(const CObjectPtr& stream, std::int64_t section) 
     };
     const CObjectPtr index = stream["Index"];
     const int sections = index.IsArray() ? index.GetSize() / 2 : 1;
+    std::uint32_t rows = 0; // more than there can be objects are made to keep us busy
     for (int i = 0; i < sections; ++i) {
         const std::int64_t first = index.IsArray() ? index[2 * i].GetInteger64() : 0;
         const std::int64_t count = index.IsArray() ? index[2 * i + 1].GetInteger64() : size;
@@ -166,8 +167,8 @@ bool CXRefTable::ReadXRefStream(const CObjectPtr& stream, std::int64_t section) 
             const std::uint64_t type = readField(widths[0], 1);
             const std::uint64_t second = readField(widths[1], 0);
             const std::uint64_t third = readField(widths[2], 0);
-            if (number <= kLargestNumber)
-                EnterRow(static_cast<std::uint32_t>(number), {type, second, third}, section);
+            if (number > kLargestNumber || ++rows > kLargestNumber) return true;
+            EnterRow(static_cast<std::uint32_t>(number), {type, second, third}, section);
         }
     }
     return true;

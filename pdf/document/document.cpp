@@ -96,11 +96,10 @@ bool CDocument::Protect(const CProtection& protection) {
     return m_file->SetEncryption(std::move(handler));
 }
 
-// The catalog stays locked until the document is finished: everything may refer to it.
 void CDocument::CreateCatalog() {
-    m_catalog = m_file->GetObject(0);
-    m_catalog->Lock();
-    m_catalog->AddEntry("Type", MakeName("Catalog"));
+    m_catalogLock = CObjectLock(m_file->NewObject());
+    m_catalog = m_catalogLock.GetObject();
+    m_catalog.AddEntry("Type", MakeName("Catalog"));
     m_file->SetRoot(m_catalog);
     m_pages = std::make_unique<CBTree>(*m_file, &m_version);
     m_pages->CreateRoot();
@@ -113,29 +112,29 @@ void CDocument::CompleteStructureTree() {
     if (m_version.GetConformance() != CVersion::Conformance::A) return;
     if (!m_catalog["MarkInfo"]) {
         const CObjectPtr markInfo = Make<CDictionaryObject>();
-        markInfo->AddEntry("Marked", Make<CBooleanObject>(true));
-        m_catalog->AddEntry("MarkInfo", markInfo);
+        markInfo.AddEntry("Marked", Make<CBooleanObject>(true));
+        m_catalog.AddEntry("MarkInfo", markInfo);
     }
     if (m_catalog["StructTreeRoot"]) return;
 
-    const CObjectPtr paragraph = m_file->GetObject(0);
-    paragraph->AddEntry("O", MakeName("Layout"));
+    const CIndirectPtr paragraph = m_file->NewObject();
+    paragraph.AddEntry("O", MakeName("Layout"));
     for (const char* key : {"StartIndent", "EndIndent", "SpaceBefore", "SpaceAfter", "TextIndent"})
-        paragraph->AddEntry(key, Make<CIntegerObject>(0));
-    paragraph->AddEntry("TextAlign", MakeName("Start"));
-    paragraph->AddEntry("WritingMode", MakeName("LrTb"));
+        paragraph.AddEntry(key, Make<CIntegerObject>(0));
+    paragraph.AddEntry("TextAlign", MakeName("Start"));
+    paragraph.AddEntry("WritingMode", MakeName("LrTb"));
     const CObjectPtr classes = Make<CDictionaryObject>();
-    classes->AddEntry("P", paragraph);
+    classes.AddEntry("P", paragraph);
 
-    const CObjectPtr parents = m_file->GetObject(0);
-    parents->AddEntry("Nums", Make<CArrayObject>());
-    const CObjectPtr root = m_file->GetObject(0);
-    root->AddEntry("Type", MakeName("StructTreeRoot"));
-    root->AddEntry("K", Make<CArrayObject>());
-    root->AddEntry("ParentTree", parents);
-    root->AddEntry("ParentTreeNextKey", Make<CIntegerObject>(0));
-    root->AddEntry("ClassMap", classes);
-    m_catalog->AddEntry("StructTreeRoot", root);
+    const CIndirectPtr parents = m_file->NewObject();
+    parents.AddEntry("Nums", Make<CArrayObject>());
+    const CIndirectPtr root = m_file->NewObject();
+    root.AddEntry("Type", MakeName("StructTreeRoot"));
+    root.AddEntry("K", Make<CArrayObject>());
+    root.AddEntry("ParentTree", parents);
+    root.AddEntry("ParentTreeNextKey", Make<CIntegerObject>(0));
+    root.AddEntry("ClassMap", classes);
+    m_catalog.AddEntry("StructTreeRoot", root);
 }
 
 // The new tree takes the place of one that was copied, so it has to hold its files as well.
@@ -144,10 +143,10 @@ void CDocument::StoreEmbeddedFiles() {
     CObjectPtr names = m_catalog["Names"];
     if (!names) {
         names = Make<CDictionaryObject>();
-        m_catalog->AddEntry("Names", names);
+        m_catalog.AddEntry("Names", names);
     }
     CNameTree(names["EmbeddedFiles"]).CopyTo(m_embeddedFiles);
-    names->AddEntry("EmbeddedFiles", m_embeddedFiles.Store(*m_file));
+    names.AddEntry("EmbeddedFiles", m_embeddedFiles.Store(*m_file));
     m_embeddedFiles.Clear();
 }
 
@@ -157,12 +156,12 @@ bool CDocument::Complete() {
     CMetadata& metadata = GetMetadata();
     metadata.PrepareSave();
     m_file->SetInfo(metadata.GetInfoDictionary(true));
-    if (const CObjectPtr xmp = metadata.StoreXMP()) m_catalog->AddEntry("Metadata", xmp);
+    if (const CObjectPtr xmp = metadata.StoreXMP()) m_catalog.AddEntry("Metadata", xmp);
     StoreEmbeddedFiles();
     CompleteStructureTree();
     const bool hasPages = m_pages->Store();
-    m_catalog->Unlock();
-    return m_catalog->Store(true) && m_file->GetInfo()->Store(true) && hasPages;
+    m_catalogLock.Release();
+    return m_catalog.GetIndirect()->Store() && m_file->GetInfo().GetIndirect()->Store() && hasPages;
 }
 
 bool CDocument::Flush() {
@@ -196,6 +195,7 @@ void CDocument::ReleaseObjects() {
     m_embeddedFiles.Clear();
     m_metadata.reset();
     m_pages.reset();
+    m_catalogLock.Release();
     m_catalog.Reset();
 }
 
@@ -267,7 +267,8 @@ std::optional<TColorSpaceFamily> CDocument::GetOutputIntent() const {
 
 CMetadata& CDocument::GetMetadata() {
     if (!m_metadata)
-        m_metadata = std::make_unique<CMetadata>(*m_file, m_version, m_file->GetInfo(), m_catalog["Metadata"]);
+        m_metadata =
+            std::make_unique<CMetadata>(*m_file, m_version, m_file->GetInfo(), m_catalog["Metadata"]);
     return *m_metadata;
 }
 

@@ -126,7 +126,8 @@ private:
     std::unique_ptr<CFile> m_initialFile; // the document inside a portable collection, while it is open
     CFile* m_file;
     CObjectPtr m_catalog;
-    bool m_isNew = false; // being written: there is something to finish
+    CObjectLock m_catalogLock; // of a new document, until it is finished: everything may refer to the catalog
+    bool m_isNew = false;      // being written: there is something to finish
     CVersion m_version;
     bool m_isVersionKnown = false;
 

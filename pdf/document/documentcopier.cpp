@@ -46,6 +46,7 @@ void CDocumentCopier::SetInfoEntry(std::u16string_view key, std::u16string_view 
 bool CDocumentCopier::BeginCopy() {
     SetFiles(m_input.GetFile(), m_output.GetFile());
     m_missingPage.Reset();
+    m_reservedPages.clear();
     GetTarget().SetMappedNumber(&GetSource(), m_input.GetCatalog().GetObjNumber(),
                                 m_output.GetCatalog().GetObjNumber());
     if (!CopyInfo()) return false;
@@ -58,8 +59,8 @@ bool CDocumentCopier::BeginCopy() {
 CObjectPtr CDocumentCopier::Array(const CObjectPtr& array) {
     const CObjectPtr copy = CObjectCopier::Array(array);
     if (!IsDestinationWithoutPage(copy)) return copy;
-    if (!m_missingPage) m_missingPage = GetTarget().GetObject(0);
-    copy->SetAt(0, m_missingPage);
+    if (!m_missingPage) m_missingPage = GetTarget().NewObject();
+    copy.SetAt(0, m_missingPage);
     return copy;
 }
 
@@ -89,41 +90,41 @@ void CDocumentCopier::ReservePages(int first, int last) {
         target.UnmapObject(&source, m_input.GetPageTree()->GetPage(number));
     for (int number = first; number <= last; ++number) {
         const std::uint32_t page = m_input.GetPageTree()->GetPage(number).GetObjNumber();
-        if (const CFile::Mapped mapped = target.MapObject(&source, page); mapped.object)
-            mapped.object->Lock();
+        if (const auto [object, isNew] = target.MapObject(&source, page); isNew)
+            m_reservedPages[object.GetObjNumber()] = CObjectLock(object);
     }
 }
 
 bool CDocumentCopier::CopyPage(int number) {
     CBTree& pages = *m_output.GetPageTree();
     const CObjectPtr source = m_input.GetPageTree()->GetPage(number);
-    const CObjectPtr page = source ? pages.CreatePage(source) : CObjectPtr();
+    const CIndirectPtr page = source ? pages.CreatePage(source) : CIndirectPtr();
     if (!page) return false;
     CopyPageAttributes(source, page);
     CopyPageEntries(source, page);
+    m_reservedPages.erase(page.GetObjNumber());
     return pages.AddPage(page);
 }
 
 void CDocumentCopier::CopyPageAttributes(const CObjectPtr& source, const CObjectPtr& page) {
     for (const std::string_view key : {"CropBox", "MediaBox", "Resources"})
         if (const CObjectPtr value = CPage::GetInheritedAttribute(source, key))
-            page->AddEntry(key, DictEntry(source, key, value));
+            page.AddEntry(key, DictEntry(source, key, value));
     const int rotation = ((CPage(source).GetRotate() % 360) + 360) % 360;
-    if (rotation != 0) page->AddEntry("Rotate", Make<CIntegerObject>(rotation));
+    if (rotation != 0) page.AddEntry("Rotate", Make<CIntegerObject>(rotation));
 }
 
 void CDocumentCopier::CopyPageEntries(const CObjectPtr& source, const CObjectPtr& page) {
     constexpr std::string_view done[] = {"CropBox", "MediaBox", "Parent", "Resources", "Rotate", "Type"};
-    for (int p = source->GetBegin(); p != source->GetEnd(); p = source->GetNext(p))
-        if (const std::string_view key = source->GetKey(p); std::ranges::find(done, key) == std::end(done))
-            page->AddEntry(key, DictEntry(source, key, source->GetValue(p)));
+    for (const auto& [key, value] : Entries(source))
+        if (std::ranges::find(done, key) == std::end(done)) page.AddEntry(key, DictEntry(source, key, value));
 }
 
 // Outlines come last: much of what they lead to has been copied by then.
 bool CDocumentCopier::CopyCatalog() {
     const CObjectPtr source = m_input.GetCatalog();
-    for (int p = source->GetBegin(); p != source->GetEnd(); p = source->GetNext(p))
-        if (source->GetKey(p) != "Outlines") CopyCatalogEntry(source->GetKey(p), source->GetValue(p));
+    for (const auto& [key, value] : Entries(source))
+        if (key != "Outlines") CopyCatalogEntry(key, value);
     if (const CObjectPtr outlines = source["Outlines"]) CopyCatalogEntry("Outlines", outlines);
     return true;
 }
@@ -138,7 +139,7 @@ void CDocumentCopier::CopyCatalogEntry(std::string_view key, const CObjectPtr& v
         copy = CStructTreeCopier(GetSource(), GetTarget()).Copy(value);
     else
         copy = DictEntry(m_input.GetCatalog(), key, value);
-    m_output.GetCatalog()->AddEntry(key, copy);
+    m_output.GetCatalog().AddEntry(key, copy);
 }
 
 bool CDocumentCopier::CopyInfo() {
@@ -150,11 +151,11 @@ bool CDocumentCopier::CopyInfo() {
 // The date and the producer are those of the new document. Some files have the dictionary in the trailer
 // itself.
 void CDocumentCopier::CopyInfoDictionary() {
-    const CObjectPtr info = m_output.GetFile().GetObject(0);
+    const CIndirectPtr info = m_output.GetFile().NewObject();
     CObjectPtr entries = Copy(m_input.GetFile().GetInfo().GetDirect());
     if (!entries.IsDictionary()) entries = Make<CDictionaryObject>();
-    entries->DeleteEntry("ModDate");
-    entries->DeleteEntry("Producer");
+    entries.DeleteEntry("ModDate");
+    entries.DeleteEntry("Producer");
     info->SetValueObject(entries);
     m_output.GetMetadata().SetInfoDictionary(info);
 }

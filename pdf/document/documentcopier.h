@@ -7,6 +7,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <unordered_map>
 
 namespace PDF {
 
@@ -67,6 +68,7 @@ private:
     CDocument& m_output;
     std::optional<CVersion> m_version;
     CObjectPtr m_missingPage; // null, as an object of the output; made when something leads there
+    std::unordered_map<std::uint32_t, CObjectLock> m_reservedPages; // until their turn comes
     bool m_linearize = false;
     std::map<std::u16string, std::u16string> m_infoEntries;
 };

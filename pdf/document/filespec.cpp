@@ -42,10 +42,10 @@ std::u16string ToPDFName(std::u16string_view path) {
 CFileSpec::CFileSpec(std::u16string_view name) : m_object(Make<CDictionaryObject>()) {
     const bool isURL = BSE::IsHttpUrl(name);
     const CTextString text(isURL ? std::u16string(name) : ToPDFName(name));
-    m_object->AddEntry("Type", Make<CNameObject>("Filespec"));
-    if (isURL) m_object->AddEntry("FS", Make<CNameObject>("URL"));
-    m_object->AddEntry("UF", Make<CStringObject>(text));
-    m_object->AddEntry("F", Make<CStringObject>(CString(text.GetAnsi())));
+    m_object.AddEntry("Type", Make<CNameObject>("Filespec"));
+    if (isURL) m_object.AddEntry("FS", Make<CNameObject>("URL"));
+    m_object.AddEntry("UF", Make<CStringObject>(text));
+    m_object.AddEntry("F", Make<CStringObject>(CString(text.GetAnsi())));
 }
 
 CObjectPtr CFileSpec::GetNameEntry(std::string_view key) const {
@@ -88,7 +88,7 @@ void CFileSpec::ResolveAll(const CFileSpec& base) {
     if (!m_object.IsDictionary()) return;
     for (const std::string_view key : kNameKeys)
         if (m_object[key] && IsRelative(key)) ResolveAgainstBase(base, key);
-    if (base.IsURL()) m_object->AddEntry("FS", Make<CNameObject>("URL"));
+    if (base.IsURL()) m_object.AddEntry("FS", Make<CNameObject>("URL"));
 }
 
 // File names aren't URIs: a number sign in one begins no fragment.
@@ -106,7 +106,7 @@ bool CFileSpec::ResolveAgainstBase(const CFileSpec& base, std::string_view key) 
         resolved = platform::PathText(BSE::RemoveDotSegments(platform::PathBytes(folder + *name)));
     }
     const CTextString text(resolved);
-    m_object->AddEntry(key, Make<CStringObject>(key == "UF" ? CString(text) : CString(text.GetAnsi())));
+    m_object.AddEntry(key, Make<CStringObject>(key == "UF" ? CString(text) : CString(text.GetAnsi())));
     return true;
 }
 

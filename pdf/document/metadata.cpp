@@ -168,8 +168,9 @@ void CMetadata::CopyXMP(const CMetadata& source) {
 
 CObjectPtr CMetadata::GetInfoDictionary(bool create) {
     if (!m_info && create) {
-        m_info = m_file.GetObject(0);
-        m_info->SetValueObject(Make<CDictionaryObject>());
+        const CIndirectPtr info = m_file.NewObject();
+        info->SetValueObject(Make<CDictionaryObject>());
+        m_info = info;
     }
     return m_info;
 }
@@ -302,12 +303,12 @@ CObjectPtr CMetadata::StoreXMP() const {
     if (!m_xmp) return {};
     const std::string packet = XMP::WritePacket(*m_xmp);
     const auto bytes = std::span(reinterpret_cast<const unsigned char*>(packet.data()), packet.size());
-    const CObjectPtr object = m_file.GetObject(0);
-    object->AddEntry("Type", Make<CNameObject>("Metadata"));
-    object->AddEntry("Subtype", Make<CNameObject>("XML"));
+    const CIndirectPtr object = m_file.NewObject();
+    object.AddEntry("Type", Make<CNameObject>("Metadata"));
+    object.AddEntry("Subtype", Make<CNameObject>("XML"));
     // Not compressed: programs that know nothing of PDF look for packets too.
     object->SetStreamObject(Make<CStreamObject>(BSE::MakeObject<BSE::CMemoryStream>(bytes)));
-    object->Store(true);
+    object->Store();
     return object;
 }
 
@@ -317,9 +318,9 @@ std::u16string CMetadata::GetInfoText(std::string_view key) const {
 
 void CMetadata::SetInfoText(std::string_view key, std::u16string_view text) {
     if (!text.empty()) {
-        GetInfoDictionary(true)->AddEntry(key, Make<CStringObject>(CTextString(text)));
+        GetInfoDictionary(true).AddEntry(key, Make<CStringObject>(CTextString(text)));
     } else if (m_info) {
-        m_info->DeleteEntry(key);
+        m_info.DeleteEntry(key);
     }
 }
 

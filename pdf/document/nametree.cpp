@@ -10,7 +10,7 @@ namespace {
 constexpr std::size_t kMostEntries = 64; // of a leaf, and kids of a node
 
 struct Node {
-    CObjectPtr object;
+    CIndirectPtr object;
     const CString* first;
     const CString* last;
 };
@@ -19,11 +19,11 @@ struct Node {
 void StoreNode(const Node& node, bool isRoot) {
     if (!isRoot) {
         const CObjectPtr limits = Make<CArrayObject>();
-        limits->Add(Make<CStringObject>(*node.first));
-        limits->Add(Make<CStringObject>(*node.last));
-        node.object->AddEntry("Limits", limits);
+        limits.Add(Make<CStringObject>(*node.first));
+        limits.Add(Make<CStringObject>(*node.last));
+        node.object.AddEntry("Limits", limits);
     }
-    node.object->Store(true);
+    node.object->Store();
 }
 
 bool IsOutside(const CObjectPtr& limits, const CString& key) {
@@ -77,14 +77,14 @@ CObjectPtr COutputNameTree::Store(CFile& file) const {
     if (m_entries.empty()) return {};
     std::vector<Node> level;
     for (auto entry = m_entries.begin(); entry != m_entries.end();) {
-        Node leaf{file.GetObject(0), &entry->first, nullptr};
+        Node leaf{file.NewObject(), &entry->first, nullptr};
         const CObjectPtr names = Make<CArrayObject>();
         for (std::size_t i = 0; i < kMostEntries && entry != m_entries.end(); ++i, ++entry) {
-            names->Add(Make<CStringObject>(entry->first));
-            names->Add(entry->second);
+            names.Add(Make<CStringObject>(entry->first));
+            names.Add(entry->second);
             leaf.last = &entry->first;
         }
-        leaf.object->AddEntry("Names", names);
+        leaf.object.AddEntry("Names", names);
         StoreNode(leaf, m_entries.size() <= kMostEntries);
         level.push_back(leaf);
     }
@@ -93,9 +93,9 @@ CObjectPtr COutputNameTree::Store(CFile& file) const {
         for (std::size_t i = 0; i < level.size(); i += kMostEntries) {
             const std::size_t end = std::min(i + kMostEntries, level.size());
             const CObjectPtr kids = Make<CArrayObject>();
-            for (std::size_t k = i; k < end; ++k) kids->Add(level[k].object);
-            above.push_back({file.GetObject(0), level[i].first, level[end - 1].last});
-            above.back().object->AddEntry("Kids", kids);
+            for (std::size_t k = i; k < end; ++k) kids.Add(level[k].object);
+            above.push_back({file.NewObject(), level[i].first, level[end - 1].last});
+            above.back().object.AddEntry("Kids", kids);
             StoreNode(above.back(), level.size() <= kMostEntries);
         }
         level = std::move(above);

@@ -50,7 +50,7 @@ CRect CPage::GetCropBox() const {
 
 bool CPage::SetResources(const CObjectPtr& resources) {
     if (!GetObject()) return false;
-    GetObject()->AddEntry("Resources", resources);
+    GetObject().AddEntry("Resources", resources);
     return true;
 }
 
@@ -75,7 +75,7 @@ CSemanticObject* CPage::GetAnnotation(int index) const {
 }
 
 void CPage::Unload() {
-    const CObjectPtr& page = GetObject();
+    const CIndirectPtr page = GetObject().GetIndirect();
     if (!page || page->IsLocked() || page->IsDirty()) return;
     if (m_document) m_document->ReleasePage(page.GetObjNumber());
     page->Unload();
@@ -88,7 +88,6 @@ CPage_new::~CPage_new() {
 bool CPage_new::Load(const CObjectPtr& page) {
     CSemanticObject::Load(page);
     m_document.RegisterSemanticObject(page.GetObjNumber(), this);
-    m_annotations = page["Annots"];
     m_wrappers.clear();
     return true;
 }
@@ -96,17 +95,14 @@ bool CPage_new::Load(const CObjectPtr& page) {
 CObjectPtr CPage_new::Store() {
     const CObjectPtr& page = GetObject();
     if (!page) return page;
-    if (m_annotations.GetSize() > 0)
-        page->AddEntry("Annots", m_annotations);
-    else
-        page->DeleteEntry("Annots");
+    if (GetAnnotations().GetSize() == 0) page.DeleteEntry("Annots");
     return page;
 }
 
 CSemanticObject* CPage_new::GetAnnotation(int index) {
-    const CObjectPtr annotation = m_annotations[index];
+    const CObjectPtr annotation = GetAnnotations()[index];
     if (!annotation) return nullptr;
-    m_wrappers.resize(std::max<std::size_t>(m_wrappers.size(), m_annotations.GetSize()));
+    m_wrappers.resize(std::max<std::size_t>(m_wrappers.size(), GetAnnotations().GetSize()));
     CSemanticObjectPtr& wrapper = m_wrappers[index];
     if (const auto factory = m_document.GetAnnotationFactory(); factory && !wrapper)
         wrapper = factory(annotation, *this);

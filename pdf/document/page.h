@@ -58,20 +58,19 @@ public:
     ~CPage_new() override;
 
     bool Load(const CObjectPtr& page) override;
-    // Puts the array of annotations into the page, or takes it out when it is empty.
+    // Takes an empty array of annotations out of the page.
     CObjectPtr Store() override;
 
     [[nodiscard]] CDocument& GetDocument() const { return m_document; }
     // From 1.
     [[nodiscard]] int GetNumber() const { return m_number; }
-    [[nodiscard]] const CObjectPtr& GetAnnotations() const { return m_annotations; }
+    [[nodiscard]] CObjectPtr GetAnnotations() const { return GetObject()["Annots"]; }
     [[nodiscard]] CSemanticObject* GetAnnotation(int index);
     [[nodiscard]] int GetRotate() const { return CPage(GetObject()).GetRotate(); }
 
 private:
     CDocument& m_document;
     int m_number;
-    CObjectPtr m_annotations;
     std::vector<CSemanticObjectPtr> m_wrappers; // by the place in the array, made when asked for
 };
 

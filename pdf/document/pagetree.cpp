@@ -19,7 +19,7 @@ CObjectPtr GetKids(const CObjectPtr& node) {
     const CObjectPtr kids = node["Kids"];
     if (!kids.IsDictionary()) return kids;
     const CObjectPtr array = Make<CArrayObject>();
-    array->Add(kids);
+    array.Add(kids);
     return array;
 }
 
@@ -61,8 +61,9 @@ void CBTree::Walk() {
         m_hasDeadEnds |= !object.IsDictionary();
         if (!object.IsDictionary()) return;
         if (!object.IsIndirect()) { // others must be able to refer to it
-            const CObjectPtr direct = std::exchange(object, m_file.GetObject(0));
-            object->SetValueObject(direct);
+            const CIndirectPtr indirect = m_file.NewObject();
+            indirect->SetValueObject(object);
+            object = indirect;
         }
         const bool isNode = IsNode(object);
         const bool isNew = seen.insert(object.GetObjNumber()).second;
@@ -71,9 +72,9 @@ void CBTree::Walk() {
         const CObjectPtr parent = path.empty() ? CObjectPtr() : path.back().node;
         if (const CObjectPtr given = object["Parent"]; isNew && given != parent) {
             if (parent)
-                object->AddEntry("Parent", parent);
+                object.AddEntry("Parent", parent);
             else
-                object->DeleteEntry("Parent");
+                object.DeleteEntry("Parent");
         }
         (isNode ? m_nodes : m_pages).push_back(object.GetObjNumber());
         if (!isNode) return;
@@ -96,9 +97,9 @@ void CBTree::Walk() {
 void CBTree::ShareResources(const CObjectPtr& node) {
     const CObjectPtr resources = node["Resources"];
     if (!resources || resources.IsIndirect()) return;
-    const CObjectPtr shared = m_file.GetObject(0);
+    const CIndirectPtr shared = m_file.NewObject();
     shared->SetValueObject(resources);
-    node->AddEntry("Resources", shared);
+    node.AddEntry("Resources", shared);
 }
 
 // Without a tree the pages are taken in the order of their numbers.
@@ -113,76 +114,81 @@ CObjectPtr CBTree::CreateRoot() {
     m_pages.clear();
     m_levels.clear();
     CreateLevelAbove();
-    return m_levels.back().node;
+    return m_levels.back().node.GetObject();
 }
 
-// Nodes stay locked while they can grow: writing a page would take its parent along.
-CObjectPtr CBTree::CreateNode(const CObjectPtr& parent) {
-    const CObjectPtr node = m_file.GetObject(0);
-    node->Lock();
-    node->AddEntry("Type", Make<CNameObject>("Pages"));
+CObjectLock CBTree::CreateNode(const CObjectPtr& parent) {
+    CObjectLock node(m_file.NewObject());
+    const CObjectPtr& object = node.GetObject();
+    object.AddEntry("Type", Make<CNameObject>("Pages"));
     if (parent) {
-        node->AddEntry("Parent", parent);
-        parent["Kids"]->Add(node);
+        object.AddEntry("Parent", parent);
+        parent["Kids"].Add(object);
     }
-    node->AddEntry("Kids", Make<CArrayObject>());
+    object.AddEntry("Kids", Make<CArrayObject>());
     return node;
 }
 
 void CBTree::CreateLevelAbove() {
-    const CObjectPtr root = CreateNode({});
+    CObjectLock node = CreateNode({});
+    const CObjectPtr root = node.GetObject();
     if (!m_levels.empty()) {
-        m_levels.back().node->AddEntry("Parent", root);
-        root["Kids"]->Add(m_levels.back().node);
+        const CObjectPtr& below = m_levels.back().node.GetObject();
+        below.AddEntry("Parent", root);
+        root["Kids"].Add(below);
     }
-    m_levels.push_back({root});
-    m_file.GetRoot()->AddEntry("Pages", root);
+    m_levels.push_back({std::move(node)});
+    m_file.GetRoot().AddEntry("Pages", root);
 }
 
-CObjectPtr CBTree::CreatePage(const CObjectPtr& source) {
-    CObjectPtr page = m_file.MapObject(source->GetFile(), source.GetObjNumber()).object;
+CIndirectPtr CBTree::CreatePage(const CObjectPtr& source) {
+    CIndirectPtr page = m_file.MapObject(source.GetFile(), source.GetObjNumber()).object;
     if (page && !page->IsDirty()) { // the source stands in its tree a second time
-        m_file.UnmapObject(source->GetFile(), source);
-        page = m_file.MapObject(source->GetFile(), source.GetObjNumber()).object;
+        m_file.UnmapObject(source.GetFile(), source);
+        page = m_file.MapObject(source.GetFile(), source.GetObjNumber()).object;
     }
     if (!page) return page;
-    page->Lock();
-    page->AddEntry("Type", Make<CNameObject>("Page"));
+    m_newPage = CObjectLock(page);
+    page.AddEntry("Type", Make<CNameObject>("Page"));
     const bool isTagged = m_version && m_version->GetConformance() == CVersion::Conformance::A;
     if (isTagged && m_version->GetVersion() >= CVersion::Number{1, 5})
-        page->AddEntry("Tabs", Make<CNameObject>("S"));
+        page.AddEntry("Tabs", Make<CNameObject>("S"));
     return page;
 }
 
-bool CBTree::AddPage(const CObjectPtr& page) {
+bool CBTree::AddPage(const CIndirectPtr& page) {
     if (!page || m_levels.empty()) return false;
     MakeRoom();
-    const CObjectPtr& node = m_levels.front().node;
-    page->AddEntry("Parent", node);
-    if (!page["MediaBox"]) page->AddEntry("MediaBox", kDefaultPageBox.ToObject());
-    if (!page["Resources"]) page->AddEntry("Resources", Make<CDictionaryObject>());
-    node["Kids"]->Add(page);
+    const CObjectPtr& node = m_levels.front().node.GetObject();
+    page.AddEntry("Parent", node);
+    if (!page["MediaBox"]) page.AddEntry("MediaBox", kDefaultPageBox.ToObject());
+    if (!page["Resources"]) page.AddEntry("Resources", Make<CDictionaryObject>());
+    node["Kids"].Add(page);
     ++m_levels.front().pages;
     m_pages.push_back(page.GetObjNumber());
-    while (page->IsLocked()) page->Unlock();
-    return page->Store(true);
+    m_newPage.Release();
+    return page->Store();
 }
 
 // The full nodes on the last branch are written, and a new branch begins beside them.
 void CBTree::MakeRoom() {
+    const auto isFull = [](const Level& level) {
+        return level.node.GetObject()["Kids"].GetSize() >= kMostKids;
+    };
     std::size_t free = 0;
-    while (free < m_levels.size() && m_levels[free].node["Kids"].GetSize() >= kMostKids) ++free;
+    while (free < m_levels.size() && isFull(m_levels[free])) ++free;
     if (free == m_levels.size()) CreateLevelAbove();
     for (std::size_t i = 0; i < free; ++i) StoreNode(i);
-    for (std::size_t i = free; i-- > 0;) m_levels[i] = {CreateNode(m_levels[i + 1].node)};
+    for (std::size_t i = free; i-- > 0;) m_levels[i] = {CreateNode(m_levels[i + 1].node.GetObject())};
 }
 
 bool CBTree::StoreNode(std::size_t height) {
-    const Level& level = m_levels[height];
-    level.node->AddEntry("Count", Make<CIntegerObject>(level.pages));
+    Level& level = m_levels[height];
+    const CIndirectPtr node = level.node.GetObject();
+    node.AddEntry("Count", Make<CIntegerObject>(level.pages));
     if (height + 1 < m_levels.size()) m_levels[height + 1].pages += level.pages;
-    level.node->Unlock();
-    return level.node->Store(true);
+    level.node.Release();
+    return node->Store();
 }
 
 bool CBTree::Store() {

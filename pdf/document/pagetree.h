@@ -34,23 +34,23 @@ public:
     // Begins a new tree; its root goes into the catalog.
     CObjectPtr CreateRoot();
     // The object that stands for `source` in this file. It is locked until it is added: fill it in between.
-    [[nodiscard]] CObjectPtr CreatePage(const CObjectPtr& source);
+    [[nodiscard]] CIndirectPtr CreatePage(const CObjectPtr& source);
     // Appends and writes the page. Without a size or resources it gets US Letter and no resources.
-    bool AddPage(const CObjectPtr& page);
+    bool AddPage(const CIndirectPtr& page);
     // Writes the nodes that could still have grown. No page can be added afterwards.
     bool Store();
 
 private:
     // One node of each height is open: the last one. The first has the pages.
     struct Level {
-        CObjectPtr node;
+        CObjectLock node; // writing a page would take its parent along
         int pages = 0;
     };
 
     void Walk();
     void ShareResources(const CObjectPtr& node);
     void FindLostPages();
-    [[nodiscard]] CObjectPtr CreateNode(const CObjectPtr& parent);
+    [[nodiscard]] CObjectLock CreateNode(const CObjectPtr& parent);
     void CreateLevelAbove();
     void MakeRoom();
     bool StoreNode(std::size_t height);
@@ -62,6 +62,7 @@ private:
     std::vector<std::uint32_t> m_pages; // object numbers, from page 1 on
     std::vector<std::uint32_t> m_nodes;
     std::vector<Level> m_levels;
+    CObjectLock m_newPage;
 };
 
 } // namespace PDF

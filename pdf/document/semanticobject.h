@@ -14,7 +14,7 @@ public:
     explicit operator bool() const { return m_object != nullptr; }
     [[nodiscard]] bool IsSubtype(std::string_view name) const { return m_object["Subtype"].IsName(name); }
     void SetSubtype(std::string_view name) {
-        if (m_object) m_object->AddEntry("Subtype", Make<CNameObject>(name));
+        if (m_object) m_object.AddEntry("Subtype", Make<CNameObject>(name));
     }
 
 private:

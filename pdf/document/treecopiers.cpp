@@ -10,9 +10,10 @@ namespace PDF {
 namespace {
 
 // Links are complete now.
-void Finish(const CObjectPtr& object) {
-    object->Unlock();
-    object->Store(true);
+void Finish(CObjectLock& lock) {
+    const CIndirectPtr object = lock.GetObject();
+    lock.Release();
+    object->Store();
 }
 
 } // namespace
@@ -22,10 +23,11 @@ CObjectPtr CTreeCopier::CopyTree(const CObjectPtr& root) {
     if (!root.IsDictionary()) return {};
     struct Level {
         CObjectPtr parent;
-        CObjectPtr last; // the kid copied last, and what follows it in the source
+        CObjectLock last; // the kid copied last, and what follows it in the source
         CObjectPtr next;
     };
-    const CObjectPtr tree = CopyNode(root);
+    CObjectLock treeLock = CopyNode(root);
+    const CObjectPtr tree = treeLock.GetObject();
     std::vector<Level> levels;
     levels.push_back({tree, {}, root["First"]});
     std::unordered_set<std::uint32_t> seen{root.GetObjNumber()}; // a damaged chain may lead back into itself
@@ -33,49 +35,47 @@ CObjectPtr CTreeCopier::CopyTree(const CObjectPtr& root) {
         Level& level = levels.back();
         const CObjectPtr source = level.next;
         if (!source.IsDictionary() || !source.IsIndirect() || !seen.insert(source.GetObjNumber()).second) {
-            if (level.last) {
-                level.parent->AddEntry("Last", level.last);
+            if (const CObjectPtr last = level.last.GetObject()) {
+                level.parent.AddEntry("Last", last);
                 Finish(level.last);
             }
             levels.pop_back();
             continue;
         }
-        const CObjectPtr item = CopyNode(source);
+        CObjectLock itemLock = CopyNode(source);
+        const CObjectPtr item = itemLock.GetObject();
         if (!item) {
             level.next.Reset();
             continue;
         }
-        item->AddEntry("Parent", level.parent);
-        if (level.last) {
-            item->AddEntry("Prev", level.last);
-            level.last->AddEntry("Next", item);
+        item.AddEntry("Parent", level.parent);
+        if (const CObjectPtr last = level.last.GetObject()) {
+            item.AddEntry("Prev", last);
+            last.AddEntry("Next", item);
             Finish(level.last);
         } else {
-            level.parent->AddEntry("First", item);
+            level.parent.AddEntry("First", item);
         }
-        level.last = item;
+        level.last = std::move(itemLock);
         level.next = source["Next"];
         levels.push_back({item, {}, source["First"]});
     }
-    Finish(tree);
+    Finish(treeLock);
     return tree;
 }
 
-// Locked: references to it must not write it before its time.
-CObjectPtr CTreeCopier::CopyNode(const CObjectPtr& source) {
-    const CObjectPtr target = source.IsIndirect()
-                                  ? GetTarget().MapObject(source->GetFile(), source.GetObjNumber()).object
-                                  : GetTarget().GetObject(0);
-    if (!target) return target;
-    target->Lock();
+// References to it must not write it before its time.
+CObjectLock CTreeCopier::CopyNode(const CObjectPtr& source) {
+    CObjectLock target(source.IsIndirect()
+                           ? GetTarget().MapObject(source.GetFile(), source.GetObjNumber()).object
+                           : GetTarget().NewObject());
+    if (!target.GetObject()) return target;
     const CObjectPtr copy = Make<CDictionaryObject>();
     constexpr std::string_view links[] = {"First", "Last", "Next", "Prev", "Parent"};
-    for (int p = source->GetBegin(); p != source->GetEnd(); p = source->GetNext(p)) {
-        const std::string_view key = source->GetKey(p);
+    for (const auto& [key, value] : Entries(source))
         if (std::ranges::find(links, key) == std::end(links))
-            copy->AddEntry(key, DictEntry(source, key, source->GetValue(p)));
-    }
-    target->SetValueObject(copy);
+            copy.AddEntry(key, DictEntry(source, key, value));
+    target.GetObject()->SetValueObject(copy);
     return target;
 }
 
@@ -89,35 +89,33 @@ CObjectPtr CListCopier::CopyThread(const CObjectPtr& thread) {
 CObjectPtr CListCopier::CopyBeads(const CObjectPtr& bead) {
     struct Bead {
         CObjectPtr source;
-        CObjectPtr target;
+        CObjectLock target;
     };
     std::vector<Bead> ring;
     std::unordered_set<std::uint32_t> seen;
     for (CObjectPtr next = bead; next.IsIndirect() && next.IsDictionary(); next = next["N"]) {
         if (!seen.insert(next.GetObjNumber()).second) break;
-        const auto [target, isNew] = GetTarget().MapObject(next->GetFile(), next.GetObjNumber());
+        const auto [target, isNew] = GetTarget().MapObject(next.GetFile(), next.GetObjNumber());
         if (!target || (ring.empty() && !isNew)) return target;
-        target->Lock();
-        ring.push_back({next, target});
+        ring.push_back({next, CObjectLock(target)});
     }
     const std::size_t count = ring.size();
     for (std::size_t i = 0; i < count; ++i) {
         const auto& [source, target] = ring[i];
         const CObjectPtr copy = Make<CDictionaryObject>();
-        for (int p = source->GetBegin(); p != source->GetEnd(); p = source->GetNext(p)) {
-            const std::string_view key = source->GetKey(p);
-            const CObjectPtr value = source->GetValue(p);
+        for (const auto& [key, value] : Entries(source)) {
             if (key == "P")
-                copy->AddEntry(key, GetTarget().FindMappedObject(value->GetFile(), value.GetObjNumber()));
+                copy.AddEntry(key, GetTarget().FindMappedObject(value.GetFile(), value.GetObjNumber()));
             else if (key != "N" && key != "V")
-                copy->AddEntry(key, DictEntry(source, key, value));
+                copy.AddEntry(key, DictEntry(source, key, value));
         }
-        copy->AddEntry("N", ring[(i + 1) % count].target);
-        copy->AddEntry("V", ring[(i + count - 1) % count].target);
-        target->SetValueObject(copy);
+        copy.AddEntry("N", ring[(i + 1) % count].target.GetObject());
+        copy.AddEntry("V", ring[(i + count - 1) % count].target.GetObject());
+        target.GetObject()->SetValueObject(copy);
     }
-    for (const Bead& entry : ring) Finish(entry.target);
-    return ring.empty() ? CObjectPtr() : ring.front().target;
+    const CObjectPtr first = ring.empty() ? CIndirectPtr() : ring.front().target.GetObject();
+    for (Bead& entry : ring) Finish(entry.target);
+    return first;
 }
 
 // Elements have a structure type in S; the root's kids come first too.
@@ -126,10 +124,9 @@ CObjectPtr CStructTreeCopier::Dictionary(const CObjectPtr& dictionary) {
     const CObjectPtr kids = isNode ? dictionary["K"] : CObjectPtr();
     if (!kids) return CObjectCopier::Dictionary(dictionary);
     const CObjectPtr copy = Make<CDictionaryObject>();
-    copy->AddEntry("K", DictEntry(dictionary, "K", kids));
-    for (int p = dictionary->GetBegin(); p != dictionary->GetEnd(); p = dictionary->GetNext(p))
-        if (const std::string_view key = dictionary->GetKey(p); key != "K")
-            copy->AddEntry(key, DictEntry(dictionary, key, dictionary->GetValue(p)));
+    copy.AddEntry("K", DictEntry(dictionary, "K", kids));
+    for (const auto& [key, value] : Entries(dictionary))
+        if (key != "K") copy.AddEntry(key, DictEntry(dictionary, key, value));
     return copy;
 }
 

@@ -16,7 +16,7 @@ public:
     [[nodiscard]] CObjectPtr CopyTree(const CObjectPtr& root);
 
 private:
-    [[nodiscard]] CObjectPtr CopyNode(const CObjectPtr& source);
+    [[nodiscard]] CObjectLock CopyNode(const CObjectPtr& source);
 };
 
 // Article threads (ISO 32000-1, 12.4.3) with their rings of beads, linked anew by what N says. Beads on pages

@@ -65,6 +65,35 @@ TEST(DamagedFiles, NeverFallBackToAnOlderRevision) {
     EXPECT_EQ(ReadObject(Replace(updated, "2 0 obj", "2 0 oxj", true), 2), "") << "nothing is left of it";
 }
 
+TEST(DamagedFiles, AreReadAsTheirWritersMeantThem) {
+    const std::string script = std::string(40'000, 'x') + " 7 0 obj " + std::string(40'000, 'y');
+    const struct {
+        const char* what;
+        std::string text;
+        std::string value; // of the object that Deleted leads to
+    } cases[] = {
+        {"first number one too high, corrected by no update",
+         Update(Replace(SpellFile({"<</Deleted 4 0 R>>", "2", "3", "(4)"}), "xref\n0", "xref\n1"), "(new)"),
+         "4"},
+        {"a row that calls an object free", Replace(kFile, " 00000 n \ntrailer", " 00000 f \ntrailer"),
+         "deleted"},
+        {"a string about objects", SpellFile({"<</Deleted 2 0 R>>", "(" + script + ")"}), script},
+        {"a space in the header", Replace(kFile, "%PDF-1.7", "%PDF- 1.7"), "deleted"},
+    };
+    for (const auto& c : cases) {
+        CFile file;
+        const bool isOpen = file.Open(MakeMemory(c.text));
+        EXPECT_EQ(isOpen ? file.GetRoot()["Deleted"].GetString().GetBytes() : "(not opened)", c.value)
+            << c.what;
+    }
+    for (const char* length : {"5", "12", "13", "14"}) {
+        CFile file;
+        ASSERT_TRUE(file.Open(MakeMemory(
+            SpellFile({"<<>>", "<</Length " + std::string(length) + ">>\nstream\nabc\nendstream"}))));
+        EXPECT_EQ(ReadText(file.GetInputObject(2).GetStream()), "abc") << length;
+    }
+}
+
 TEST(DamagedFiles, KeepWhatWasDeletedAway) {
     CFile file;
     ASSERT_TRUE(file.Open(MakeMemory(Update(kFile, "(new)"))));

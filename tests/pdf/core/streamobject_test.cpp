@@ -17,8 +17,7 @@ std::string SpellStream(std::string_view entries, std::string_view data) {
 
 std::string ListKeys(const CObjectPtr& dictionary) {
     std::string keys;
-    for (int i = dictionary->GetBegin(); i != dictionary->GetEnd(); i = dictionary->GetNext(i))
-        (keys += dictionary->GetKey(i)) += ' ';
+    for (const auto& [key, value] : Entries(dictionary)) (keys += key) += ' ';
     return keys;
 }
 
@@ -47,6 +46,19 @@ TEST(StreamObjects, DecodeThroughAllFilters) {
     for (std::uint32_t i = 0; i < std::size(cases); ++i)
         EXPECT_EQ(ReadText(file.GetObject(i + 2).GetDecodedStream()), cases[i].decoded) << cases[i].entries;
     EXPECT_EQ(errors.codes, std::vector<std::uint32_t>{PDF_E_FILTER});
+}
+
+TEST(StreamObjects, EndWhereTheyNeedThemselvesOrFarTooMuch) {
+    std::string filters = "/Filter[";
+    for (int i = 0; i < 100'000; ++i) filters += "/AHx";
+    CFile file;
+    ASSERT_TRUE(file.Open(MakeMemory(SpellFile({
+        "<</Type/Catalog>>",
+        SpellStream("/Filter/DCTDecode/Width 1/Height 1/ColorSpace[/Indexed/DeviceRGB 1 2 0 R]", "none"),
+        SpellStream(filters + "]", "61>"),
+    }))));
+    EXPECT_EQ(ReadText(file.GetInputObject(2).GetDecodedStream()), "(none)");
+    EXPECT_EQ(ReadText(file.GetInputObject(3).GetDecodedStream()), "(none)");
 }
 
 TEST(StreamObjects, ReportFiltersThatAClaimForbids) {

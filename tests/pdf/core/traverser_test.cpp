@@ -12,7 +12,7 @@ TEST(Copier, CopiesEachObjectOnce) {
     CFile source;
     ASSERT_TRUE(source.Open(MakeMemory(SpellFile({
         "<</Type/Catalog/Self 1 0 R/A 2 0 R/B 2 0 R/Nothing 9 0 R/Stream 4 0 R>>",
-        "[1 0 R(text)null 1.5]",
+        "[1 0 R(text)null 40.7127761]",
         "(never reached)",
         "<</Length 5 0 R>>\nstream\nabcde\nendstream",
         "5",
@@ -34,6 +34,7 @@ TEST(Copier, CopiesEachObjectOnce) {
     EXPECT_TRUE(catalog["Self"]->IsSameObject(catalog));
     EXPECT_TRUE(catalog["A"]->IsSameObject(catalog["B"]));
     EXPECT_EQ(catalog["A"].GetSize(), 4);
+    EXPECT_EQ(catalog["A"][3].GetReal(), 40.7127761);
     EXPECT_EQ(catalog["A"][1].GetString().GetBytes(), "text");
     EXPECT_EQ(ReadText(catalog["Stream"]->GetStream()), "abcde");
 }

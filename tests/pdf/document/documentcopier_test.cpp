@@ -369,8 +369,8 @@ TEST(NameTree, IsReadByOthers) {
         CDocument document;
         ASSERT_TRUE(document.Create(
             BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16(path), BSE::FileMode::CreateReadWrite, nullptr)));
-        const CObjectPtr page = document.GetFile().GetObject(0);
-        page->AddEntry("Type", Make<CNameObject>("Page"));
+        const CIndirectPtr page = document.GetFile().NewObject();
+        page.AddEntry("Type", Make<CNameObject>("Page"));
         ASSERT_TRUE(document.GetPageTree()->AddPage(page));
         for (int i = 0; i < count; ++i) {
             const std::string name = "file" + std::to_string(i);
