@@ -4,6 +4,7 @@
 #include "base/trace.h"
 #include "base/unicode.h"
 #include "fonts/programs/installedfontcollection.h"
+#include "pdf/color/cms.h"
 #include "pdf/core/library.h"
 
 #include <atomic>
@@ -26,7 +27,7 @@ std::atomic<bool> g_isInitialized = false;
 
 void KalvexInitialize() {
     PDF::CLibrary::GetLibrary().SetServices(
-        {.createCMS = nullptr, .createFontCollection = &PDF::CInstalledFontCollection::Create});
+        {.createCMS = &PDF::CCMS::Create, .createFontCollection = &PDF::CInstalledFontCollection::Create});
     g_isInitialized = true;
 }
 

@@ -1,28 +1,106 @@
 #include "pdf/color/colorspace.h"
 
+#include "base/errorcodes.h"
 #include "common/depthguard.h"
+#include "pdf/color/managedspaces.h"
+#include "pdf/color/specialspaces.h"
+#include "pdf/core/error.h"
+#include "pdf/core/library.h"
 
-#include <vector>
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <optional>
 
 namespace PDF {
+namespace {
 
-CColorValue::CColorValue(const CObjectPtr& array) {
-    std::vector<double> components;
-    for (int i = 0; i < std::min(array.GetSize(), kMost); ++i) components.push_back(array[i].GetReal());
-    Assign(components);
+// A text that is the same for direct objects which mean the same space. Producers write the same array for
+// every image.
+class CDescription {
+public:
+    // Empty when the object can't be described so shortly.
+    static std::string Describe(const CObjectPtr& object) {
+        CDescription description;
+        return description.Add(object) ? std::move(description.m_text) : std::string();
+    }
+
+private:
+    bool Add(const CObjectPtr& object) {
+        if (object.IsIndirect()) return AddReference(object);
+        if (object.IsName()) return AddName(object.GetName());
+        const std::string_view family = object[0].GetName();
+        m_text += std::string(family) + ' ';
+        if (family == "ICCBased") return AddReference(object[1]);
+        if (family == "CalGray") return AddCalibration(object[1]);
+        if (family == "CalRGB") return AddCalibration(object[1]);
+        const common::DepthGuard level(m_depth, 4);
+        if (!level.Ok()) return false;
+        if (family == "Indexed" || family == "I") {
+            m_text += std::to_string(object[2].GetInteger()) + ' ';
+            return AddReference(object[3]) && Add(object[1]);
+        }
+        return family == "Separation" && object[1].IsName() && AddName(object[1].GetName()) &&
+               AddReference(object[3]) && Add(object[2]);
+    }
+
+    bool AddName(std::string_view name) {
+        m_text += std::to_string(name.size()) + '/' + std::string(name);
+        return true;
+    }
+    bool AddReference(const CObjectPtr& object) {
+        m_text += std::to_string(object.GetObjNumber()) + "R ";
+        return object.IsIndirect();
+    }
+    // Three decimals tell calibrations apart.
+    bool AddCalibration(const CObjectPtr& dictionary) {
+        for (const std::string_view key : {"WhitePoint", "Gamma", "Matrix"}) {
+            const CObjectPtr value = dictionary[key];
+            m_text += key[0];
+            if (value.IsNumber()) AddNumber(value.GetReal());
+            for (int i = 0; value.IsArray() && i < 9; ++i) AddNumber(value[i].GetReal());
+        }
+        return true;
+    }
+    void AddNumber(double number) {
+        char text[400];
+        const auto [end, error] = std::to_chars(text, std::end(text), number, std::chars_format::fixed, 3);
+        m_text.append(text, end) += ' ';
+    }
+
+    std::string m_text;
+    int m_depth = 0;
+};
+
+} // namespace
+
+CColorSpace::CColorSpace(TColorSpaceFamily family, int components, CObjectPtr object)
+    : m_family(family), m_components(components), m_object(std::move(object)) {}
+
+std::string CColorSpace::GetComponentName(int) const {
+    return {};
 }
 
-CObjectPtr CColorValue::ToArray() const {
-    const CObjectPtr array = Make<CArrayObject>();
-    for (const double component : GetComponents()) array.Add(Make<CRealObject>(component));
-    return array;
+std::span<const CInterval> CColorSpace::GetDefaultDecode() const {
+    static const std::vector<CInterval> units(CColorValue::kMost, {0, 1});
+    return units;
 }
 
-CColorSpace::CColorSpace(TColorSpaceFamily family, int components, CObjectPtr object, const CColorSpace* base)
-    : m_family(family), m_components(components), m_object(std::move(object)), m_base(base) {}
+CColorValue CColorSpace::SamplesToColor(const unsigned char* pixel) const {
+    const std::span<const CInterval> decode = GetDefaultDecode();
+    CColorValue color;
+    for (std::size_t i = 0; i < static_cast<std::size_t>(m_components); ++i)
+        color.Add(decode[i].lowest + (decode[i].highest - decode[i].lowest) * pixel[i] / 255);
+    return color;
+}
+
+bool CColorSpace::ExpandSamples(const unsigned char* from, unsigned char* to, std::size_t count) const {
+    std::memmove(to, from, count * static_cast<std::size_t>(m_components));
+    return true;
+}
 
 CColorValue CColorSpace::GetInitialColor() const {
-    std::vector<double> color(std::min(m_components, CColorValue::kMost), 0);
+    std::vector<double> color(static_cast<std::size_t>(m_components), 0);
     switch (m_family) {
     case TColorSpaceFamily::DeviceCMYK:
         color.back() = 1;
@@ -51,6 +129,26 @@ CColorValue CColorSpace::GetInitialColor() const {
     return CColorValue(color);
 }
 
+CColorSpaceCache::CColorSpaceCache(BSE::IErrorContext* errors) : m_errors(errors) {}
+
+CColorSpaceCache::~CColorSpaceCache() = default;
+
+void CColorSpaceCache::Clear() {
+    m_equals.clear();
+    m_spaces.clear();
+    m_colorants = {};
+    m_device.clear();
+    m_owned.clear();
+    m_cms.reset();
+}
+
+CCMS& CColorSpaceCache::GetCMS() {
+    CLibrary& library = CLibrary::GetLibrary();
+    if (!m_cms) m_cms = library.GetCMS(nullptr, false);
+    if (!m_cms) m_cms = CCMS::Create({}, library.GetRGBProfile(), library.GetCMYKProfile(), false);
+    return *m_cms;
+}
+
 const CColorSpace* CColorSpaceCache::GetDevice(std::string_view name) {
     const auto family = FindColorSpaceFamily(name);
     return family ? GetDevice(*family) : nullptr;
@@ -58,30 +156,90 @@ const CColorSpace* CColorSpaceCache::GetDevice(std::string_view name) {
 
 const CColorSpace* CColorSpaceCache::GetDevice(TColorSpaceFamily family) {
     if (family > TColorSpaceFamily::DeviceCMYK && family != TColorSpaceFamily::Pattern) return nullptr;
-    return &m_device.try_emplace(family, family, GetComponentCount(family), CObjectPtr(), nullptr)
-                .first->second;
+    CColorSpacePtr& space = m_device[family];
+    if (space) return space.get();
+    if (family == TColorSpaceFamily::DeviceGray) space = std::make_unique<CDeviceGrayColorSpace>(*this);
+    if (family == TColorSpaceFamily::DeviceRGB) space = std::make_unique<CDeviceRGBColorSpace>(*this);
+    if (family == TColorSpaceFamily::DeviceCMYK) space = std::make_unique<CDeviceCMYKColorSpace>(*this);
+    if (family == TColorSpaceFamily::Pattern)
+        space = std::make_unique<CPatternColorSpace>(CObjectPtr(), nullptr);
+    return space.get();
+}
+
+const CColorSpace* CColorSpaceCache::GetProcessColorant(std::string_view name) {
+    constexpr std::string_view inks[] = {"Cyan", "Magenta", "Yellow", "Black"};
+    const auto ink = static_cast<std::size_t>(std::ranges::find(inks, name) - inks);
+    if (ink == m_colorants.size()) return nullptr;
+    if (!m_colorants[ink]) m_colorants[ink] = std::make_unique<CCMYKColorant>(static_cast<int>(ink), *this);
+    return m_colorants[ink].get();
 }
 
 const CColorSpace* CColorSpaceCache::Get(const CObjectPtr& object) {
-    if (const auto known = m_spaces.find(object.Get()); known != m_spaces.end())
-        return known->second.space.get();
     if (object.IsName()) return GetDevice(object.GetName());
-    if (!object.IsArray()) return nullptr;
-    if (object.GetSize() == 1) return GetDevice(object[0].GetName());
+    if (object.IsArray()) return Find(object, object);
+    if (!object.IsStream()) return nullptr;
+    const CObjectPtr array = PDF::Make<CArrayObject>();
+    array.Add(PDF::Make<CNameObject>("ICCBased"));
+    array.Add(object);
+    return Find(object, array);
+}
+
+const CColorSpace* CColorSpaceCache::Find(const CObjectPtr& object, const CObjectPtr& array) {
+    if (const auto known = m_spaces.find(object.Get()); known != m_spaces.end()) return known->second.space;
+    if (array.GetSize() == 1) return GetDevice(array[0].GetName());
     // A Pattern over an Indexed space over ICC is as deep as it gets.
     const common::DepthGuard level(m_depth, 8);
     if (!level.Ok()) return nullptr;
-    std::unique_ptr<CColorSpace> space = Create(object);
-    return m_spaces.emplace(object.Get(), Entry{object, std::move(space)}).first->second.space.get();
+
+    // Spaces that lead back to this one find none here.
+    m_spaces[object.Get()] = {object, nullptr};
+    const std::string description = array.IsIndirect() ? std::string() : CDescription::Describe(array);
+    const auto equal = m_equals.find(description);
+    const CColorSpace* space = equal != m_equals.end() ? equal->second : Make(array);
+    if (space && object != array) BSE::ReportError(m_errors, std::make_unique<CError>(PDF_E_INVCS));
+    if (!description.empty()) m_equals[description] = space;
+    m_spaces[object.Get()].space = space;
+    return space;
 }
 
-std::unique_ptr<CColorSpace> CColorSpaceCache::Create(const CObjectPtr& object) {
-    const auto family = FindColorSpaceFamily(object[0].GetName());
-    if (family == TColorSpaceFamily::Pattern || family == TColorSpaceFamily::Indexed)
-        return std::make_unique<CColorSpace>(*family, GetComponentCount(*family), object, Get(object[1]));
-    const CColorSpaceInfo info = ReadColorSpace(object);
-    if (!info.family) return nullptr;
-    return std::make_unique<CColorSpace>(*info.family, info.components, object, nullptr);
+const CColorSpace* CColorSpaceCache::Make(const CObjectPtr& array) {
+    const auto family = FindColorSpaceFamily(array[0].GetName());
+    if (!family) return nullptr;
+    if (*family <= TColorSpaceFamily::DeviceCMYK) {
+        if (!array[0].IsName("CalCMYK")) BSE::ReportError(m_errors, std::make_unique<CError>(PDF_E_INVCS));
+        return GetDevice(*family);
+    }
+    CColorSpacePtr space = Create(*family, array);
+    const int components = space->GetNComponents();
+    if (*family != TColorSpaceFamily::Pattern && (components < 1 || components > CColorValue::kMost))
+        return nullptr;
+    return m_owned.emplace_back(std::move(space)).get();
+}
+
+CColorSpaceCache::CColorSpacePtr CColorSpaceCache::Create(TColorSpaceFamily family, const CObjectPtr& array) {
+    switch (family) {
+    case TColorSpaceFamily::CalGray:
+        return std::make_unique<CCalGrayColorSpace>(array, *this);
+    case TColorSpaceFamily::CalRGB:
+        return std::make_unique<CCalRGBColorSpace>(array, *this);
+    case TColorSpaceFamily::Lab:
+        return std::make_unique<CLabColorSpace>(array, *this);
+    case TColorSpaceFamily::ICCBased:
+        return std::make_unique<CICCBasedColorSpace>(array, *this);
+    case TColorSpaceFamily::Indexed:
+        return std::make_unique<CIndexedColorSpace>(array, *this);
+    case TColorSpaceFamily::Separation:
+        return std::make_unique<CSeparationColorSpace>(array, *this);
+    case TColorSpaceFamily::Pattern:
+        return std::make_unique<CPatternColorSpace>(array, Get(array[1]));
+    default:
+        break;
+    }
+    if (array[4]["Subtype"].IsName("NChannel") && array[1].GetSize() <= CColorValue::kMost) {
+        auto space = std::make_unique<CNChannelColorSpace>(array, *this);
+        if (space->IsComplete()) return space;
+    }
+    return std::make_unique<CDeviceNColorSpace>(array, *this);
 }
 
 } // namespace PDF

@@ -33,8 +33,14 @@ public:
     [[nodiscard]] std::span<const double> GetComponents() const {
         return {m_components.data(), static_cast<std::size_t>(m_count)};
     }
-    [[nodiscard]] double operator[](int index) const { return m_components[index]; }
+    // 0 behind the last one.
+    [[nodiscard]] double operator[](int index) const { return index < m_count ? m_components[index] : 0; }
     [[nodiscard]] CObjectPtr ToArray() const;
+
+    // As 0x00BBGGRR. Black for what is neither gray nor RGB; 0xFFFFFFFF stands for no colour.
+    [[nodiscard]] std::uint32_t ToPackedRGB() const;
+    [[nodiscard]] static CColorValue FromPackedRGB(std::uint32_t packed);
+    [[nodiscard]] static CColorValue GrayFromPackedRGB(std::uint32_t packed);
 
     friend bool operator==(const CColorValue& a, const CColorValue& b) {
         return std::ranges::equal(a.GetComponents(), b.GetComponents());

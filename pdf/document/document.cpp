@@ -19,9 +19,9 @@ CObjectPtr MakeName(std::string_view name) {
 } // namespace
 
 CDocument::CDocument(BSE::IErrorContext* errors)
-    : m_ownFile(std::make_unique<CFile>(errors)), m_file(m_ownFile.get()) {}
+    : m_ownFile(std::make_unique<CFile>(errors)), m_file(m_ownFile.get()), m_colorSpaces(m_file) {}
 
-CDocument::CDocument(CFile& file) : m_file(&file) {
+CDocument::CDocument(CFile& file) : m_file(&file), m_colorSpaces(m_file) {
     if (file.GetRoot()) ReadCatalog();
 }
 

@@ -1,0 +1,171 @@
+#include "base/errorcodes.h"
+#include "tests/errorrecorder.h"
+#include "tests/pdf/color/spaces.h"
+
+#include <gtest/gtest.h>
+
+using namespace PDF;
+
+namespace {
+
+constexpr std::string_view kSpot = "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 1 1 0]>>";
+
+// Without a function for all inks together.
+std::string MakeNChannel(std::string_view inks, std::string_view colorants) {
+    return "[/DeviceN[" + std::string(inks) + "]/DeviceCMYK 0<</Subtype/NChannel/Colorants<<" +
+           std::string(colorants) + ">>>>]";
+}
+
+} // namespace
+
+TEST(ColorSpaces, EachFamilyConvertsItsPixels) {
+    SelectEngine("none");
+    const std::string spot = "[/Separation/Spot/DeviceCMYK" + std::string(kSpot) + "]";
+    const std::string wrongSpot = "[/Separation/Spot/DeviceRGB" + std::string(kSpot) + "]";
+    using enum TPixelFormat;
+    struct Case {
+        std::string space;
+        CBytes pixels;
+        TPixelFormat format;
+        CBytes expected;
+    };
+    const Case cases[] = {
+        {"/DeviceGray", {7, 128}, RGB, {7, 7, 7, 128, 128, 128}},
+        {"/G", {128}, CMYK, {0, 0, 0, 127}},
+        {"/DeviceRGB", {1, 2, 3}, BGRA, {3, 2, 1, 255}},
+        {"/RGB", {0, 0, 0, 255, 0, 0}, CMYK, {255, 255, 255, 255, 0, 255, 255, 0}},
+        {"[/DeviceRGB]", {255, 255, 255}, Gray, {255}},
+        {"/CMYK", {0, 0, 0, 255, 0, 0, 0, 0}, RGB, {0, 0, 0, 255, 255, 255}},
+        {"[/CalCMYK<<>>]", {0, 0, 0, 55}, Gray, {200}},
+        // Bradford from D50 to D65; the sRGB curve ends a hair below 1.
+        {"[/CalGray<</WhitePoint[0.9642 1 0.8249]>>]", {255}, RGB, {254, 254, 254}},
+        {"[/CalRGB<</WhitePoint[0.9505 1 1.089]/Matrix[0.4124 0.2126 0.0193 0.3576 0.7152 0.1192 0.1805 "
+         "0.0722 "
+         "0.9505]/Gamma[2.2 2.2 2.2]>>]",
+         {255, 0, 0},
+         RGB,
+         {254, 0, 0}},
+        {"[/Lab<</WhitePoint[0.9505 1 1.089]/Range[-128 127 -128 127]>>]", {128, 128, 128}, Gray, {119}},
+        {"[/Indexed/DeviceRGB 1<FF00000000FF>]", {0, 1, 9}, RGB, {255, 0, 0, 0, 0, 255, 0, 0, 255}},
+        {"[/Indexed/DeviceGray 0()]", {200}, Gray, {0}},
+        {spot, {0, 255}, CMYK, {0, 0, 0, 0, 0, 255, 255, 0}},
+        {spot, {255}, RGB, {255, 0, 0}},
+        {wrongSpot, {255}, RGB, {}}, // four inks don't fit into RGB
+        {"[/Separation/All/DeviceGray 0]", {100}, CMYK, {0, 0, 0, 100}},
+        {"[/Separation/None/DeviceGray 0]", {100}, CMYK, {0, 0, 0, 0}},
+        {"[/DeviceN[/Spot]/DeviceCMYK" + std::string(kSpot) + "]", {255}, CMYK, {0, 255, 255, 0}},
+        {MakeNChannel("/Cyan/Magenta", ""), {255, 255, 255, 0}, CMYK, {255, 255, 0, 0, 255, 0, 0, 0}},
+        {MakeNChannel("/None/Spot", "/Spot" + spot), {255, 255}, CMYK, {0, 255, 255, 0}},
+        {MakeNChannel("/Cyan/Spot", ""), {255, 255}, CMYK, {}}, // never drops an ink that it doesn't know
+    };
+    for (const Case& item : cases) {
+        CColorSpaceCache cache;
+        const CColorSpace* space = cache.Get(Read(item.space));
+        ASSERT_TRUE(space) << item.space;
+        EXPECT_EQ(Convert(space, item.pixels, item.format), item.expected) << item.space;
+    }
+}
+
+TEST(ColorSpaces, ConvertSingleColors) {
+    SelectEngine("none");
+    using enum TPixelFormat;
+    struct Case {
+        std::string space;
+        CColorValue color;
+        TPixelFormat format;
+        CColorValue expected;
+    };
+    const Case cases[] = {
+        {"/DeviceGray", {0.25}, CMYK, {0, 0, 0, 0.75}},
+        {"/DeviceRGB", {-1, 0.3, 7}, RGB, {0, 0.3, 1}},
+        {"/DeviceCMYK", {0, 0, 0, 0}, RGB, {1, 1, 1}},
+        {"[/Indexed/DeviceGray 3<0055AAFF>]", {1.49}, Gray, {0x55 / 255.0}},
+        {"[/Indexed/DeviceGray 3<0055AAFF>]", {500}, Gray, {1}},
+        {"[/Pattern/DeviceRGB]", {0, 1, 0}, RGB, {0, 1, 0}},
+        {"[/Pattern]", {0, 1, 0}, RGB, {}},
+        {"[/Separation/Spot/DeviceCMYK" + std::string(kSpot) + "]", {0.4}, CMYK, {0, 0.4, 0.4, 0}},
+    };
+    for (const Case& item : cases) {
+        CColorSpaceCache cache;
+        const CColorSpace* space = cache.Get(Read(item.space));
+        ASSERT_TRUE(space) << item.space;
+        EXPECT_EQ(space->ConvertColor(item.color, item.format), item.expected) << item.space;
+    }
+    EXPECT_EQ(CColorValue({0.5}).ToPackedRGB(), 0x7F7F7FU);
+    EXPECT_EQ(CColorValue::FromPackedRGB(0x00FF00FF), CColorValue({1, 0, 1}));
+    EXPECT_EQ(CColorValue::FromPackedRGB(0xFFFFFFFF).GetCount(), 0);
+}
+
+TEST(ColorSpaces, KnowWhetherTheyAreGray) {
+    struct Case {
+        std::string_view space;
+        bool isGray;
+        bool hasColor;
+    };
+    constexpr Case cases[] = {
+        {"/DeviceGray", true, false},
+        {"/DeviceCMYK", false, true},
+        {"[/Indexed/DeviceRGB 1<FF00000000FF>]", true, true},
+        {"[/Indexed/DeviceRGB 2<000000 888888 FFFFFF>]", true, false},
+        {"[/Indexed/DeviceRGB 2<000000 888889 FFFFFF>]", false, true},
+        {"[/Indexed/DeviceCMYK 2<00000000 11111111 22222222>]", false, true},
+        {"[/Separation/All/DeviceGray 0]", false, true},
+    };
+    for (const Case& item : cases) {
+        CColorSpaceCache cache;
+        const CColorSpace* space = cache.Get(Read(item.space));
+        ASSERT_TRUE(space) << item.space;
+        EXPECT_EQ(space->IsGray(), item.isGray) << item.space;
+        EXPECT_EQ(space->HasColor(), item.hasColor) << item.space;
+    }
+}
+
+TEST(ColorSpaces, EqualArraysShareOne) {
+    CColorSpaceCache cache;
+    const auto get = [&](std::string_view gamma) {
+        return cache.Get(Read("[/CalGray<</WhitePoint[0.9505 1 1.089]/Gamma " + std::string(gamma) + ">>]"));
+    };
+    EXPECT_EQ(get("2.2"), get("2.2004"));
+    EXPECT_NE(get("2.2"), get("2.21"));
+    EXPECT_NE(cache.Get(Read("[/Indexed/DeviceGray 1<00FF>]")),
+              cache.Get(Read("[/Indexed/DeviceGray 1<FF00>]")));
+}
+
+TEST(ColorSpaces, ReportWhatIsWrittenWrongly) {
+    CErrorRecorder errors;
+    CColorSpaceCache cache(&errors);
+    EXPECT_EQ(cache.Get(Read("[/DeviceRGB]")), cache.GetDevice("RGB"));
+    EXPECT_EQ(cache.Get(Read("[/Foo]")), nullptr);
+    EXPECT_TRUE(errors.codes.empty());
+    EXPECT_EQ(cache.Get(Read("[/DeviceRGB 1]")), cache.GetDevice("RGB"));
+    EXPECT_TRUE(cache.Get(MakeStream("<</N 3>>", {})));
+    EXPECT_EQ(errors.codes, std::vector<std::uint32_t>(2, PDF_E_INVCS));
+}
+
+// None of them may read beyond what it has, recurse without end, or take long.
+TEST(ColorSpaces, SurviveHostileArrays) {
+    CColorSpaceCache cache;
+    std::string names;
+    for (int i = 0; i < 33; ++i) names += "/Cyan";
+    EXPECT_EQ(cache.Get(Read("[/DeviceN[" + names + "]/DeviceCMYK 0]")), nullptr);
+    EXPECT_EQ(cache.Get(Read(MakeNChannel(names, ""))), nullptr);
+    EXPECT_EQ(cache.Get(Read("[/DeviceN[]/DeviceCMYK 0]")), nullptr);
+    for (const std::string_view components : {"0", "-1", "33", "2000000000"})
+        EXPECT_EQ(cache.Get(MakeStream("<</N " + std::string(components) + ">>", {})), nullptr) << components;
+
+    for (const std::string_view hival : {"-5", "0", "2000000000"}) {
+        const CColorSpace* indexed = cache.Get(Read("[/Indexed/DeviceCMYK " + std::string(hival) + "<01>]"));
+        ASSERT_TRUE(indexed);
+        EXPECT_EQ(indexed->GetLookupTable().size(), 1024U);
+        EXPECT_FALSE(Convert(indexed, {0, 255}, TPixelFormat::RGB).empty());
+    }
+
+    const CIndirectPtr circle(new CIndirectObject(CObjectId(), nullptr, true));
+    const CObjectPtr array = Read("[/Separation/Spot 0" + std::string(kSpot) + "]");
+    array.SetAt(2, circle);
+    circle->SetValueObject(array);
+    const CColorSpace* space = cache.Get(circle);
+    ASSERT_TRUE(space);
+    EXPECT_TRUE(Convert(space, {1}, TPixelFormat::RGB).empty());
+    circle->SetValueObject(nullptr);
+}
