@@ -149,16 +149,15 @@ TEST(DocumentCopier, TellsWhenTheTargetIsFull) {
     CDocument target;
     ASSERT_TRUE(source.Open(MakeMemory(SpellFile(objects))));
     CDocumentCopier copier(source, target);
-    const auto whole = BSE::MakeObject<BSE::CMemoryStream>();
-    ASSERT_TRUE(copier.SaveAs(whole));
-    const std::int64_t length = whole->GetLength();
-    for (const std::int64_t size : {std::int64_t{0}, length / 2, length - 10}) {
-        for (const bool linearize : {false, true}) { // written directly or at the end
-            copier.SetLinearize(linearize);
+    for (const bool linearize : {false, true}) { // written directly or at the end
+        copier.SetLinearize(linearize);
+        const auto whole = BSE::MakeObject<BSE::CMemoryStream>();
+        ASSERT_TRUE(copier.SaveAs(whole));
+        const std::int64_t length = whole->GetLength();
+        for (const std::int64_t size : {std::int64_t{0}, length / 2, length - 10})
             EXPECT_FALSE(
                 copier.SaveAs(BSE::MakeObject<CFullStream>(BSE::MakeObject<BSE::CMemoryStream>(), size)))
                 << size;
-        }
     }
     copier.SetLinearize(false);
     EXPECT_TRUE(copier.SaveAs(BSE::MakeObject<BSE::CMemoryStream>())) << "the input is still there";
