@@ -1,0 +1,129 @@
+#include "pdf/fonts/tounicode.h"
+
+#include "base/trace.h"
+#include "fonts/formats/unicodeblocks.h"
+
+#include <algorithm>
+
+namespace PDF {
+namespace {
+
+constexpr std::string_view kComponent = "ToUnicode CMap";
+
+// Searching is easier with the single characters, which fonts have for these sequences.
+constexpr std::pair<std::u16string_view, char16_t> kLigatures[] = {
+    {u"ff", u'\uFB00'}, {u"fi", u'\uFB01'}, {u"fl", u'\uFB02'}, {u"ffi", u'\uFB03'}, {u"ffl", u'\uFB04'}};
+
+char16_t GetCharacter(const CCodeRange& range, std::uint32_t code) {
+    return static_cast<char16_t>(range.GetValue(code));
+}
+
+// Adds to the last unit and carries into those before it.
+std::u16string Advance(std::u16string text, std::uint32_t steps) {
+    for (auto unit = text.rbegin(); unit != text.rend() && steps != 0; ++unit) {
+        steps += *unit;
+        *unit = static_cast<char16_t>(steps);
+        steps >>= 16;
+    }
+    return text;
+}
+
+} // namespace
+
+bool CToUnicode::HasUnicode() const {
+    return !m_characters.empty() || !m_sequences.empty() || (m_ordering && m_ordering->HasUnicode()) ||
+           m_encoding.HasUnicode();
+}
+
+std::u16string CToUnicode::GetUnicode(std::uint16_t code) const {
+    if (const auto character = m_characters.Lookup(code))
+        return std::u16string(1, static_cast<char16_t>(*character));
+    const auto next = std::ranges::upper_bound(m_sequences, code, {}, &CSequence::first);
+    if (next != m_sequences.begin() && std::prev(next)->last >= code)
+        return Advance(std::prev(next)->text, code - std::prev(next)->first);
+    if (m_ordering)
+        if (std::u16string text = m_ordering->GetUnicode(code); !text.empty()) return text;
+    return m_encoding.GetUnicode(code);
+}
+
+bool CToUnicode::GetUnicodes(std::span<char16_t> unicodes) const {
+    std::ranges::fill(unicodes, u'\0');
+    const bool isKnown = m_encoding.GetUnicodes(unicodes);
+    for (const CCodeRange& range : m_characters)
+        for (std::uint32_t code = range.first; code <= range.last && code < unicodes.size(); ++code)
+            unicodes[code] = GetCharacter(range, code);
+    return isKnown || !m_characters.empty();
+}
+
+std::bitset<128> CToUnicode::GetUnicodeRanges() const {
+    std::bitset<128> bits = m_encoding.GetUnicodeRanges();
+    for (const CCodeRange& range : m_characters)
+        AddUnicodeRangeBits(GetCharacter(range, range.first), GetCharacter(range, range.last), bits);
+    return bits;
+}
+
+std::optional<std::uint16_t> CToUnicode::GetCode(char16_t character) const {
+    if (const auto code = m_characters.FindKey(character)) return static_cast<std::uint16_t>(*code);
+    return m_encoding.GetCode(character);
+}
+
+void CToUnicode::Clear() {
+    m_characters = {};
+    m_sequences.clear();
+}
+
+void CToUnicode::SetUnicode(std::uint16_t code, char16_t character) {
+    m_characters.Set(code, character);
+}
+
+void CToUnicode::AddRange(std::uint16_t first, std::uint16_t last, std::u16string_view text) {
+    if (first > last || text.empty()) return;
+    const auto ligature =
+        std::ranges::find(kLigatures, text, &std::pair<std::u16string_view, char16_t>::first);
+    if (ligature != std::end(kLigatures)) return m_characters.AddRange(first, last, ligature->second);
+    if (text.size() > 1) return m_sequences.push_back({first, last, std::u16string(text)}), void();
+    // Some programs write this for codes that they know nothing about.
+    if (text[0] == 0 && first == last) return;
+    m_characters.AddRange(first, last, text[0]);
+}
+
+// Files contradict themselves. Of two ranges that overlap the longer one is right more often: short ones are
+// remains of a code that was used otherwise before.
+void CToUnicode::Normalize() {
+    std::vector<CCodeRange>& ranges = m_characters.GetRanges();
+    std::ranges::stable_sort(ranges, {},
+                             [](const CCodeRange& range) { return std::pair(range.first, range.last); });
+    std::vector<CCodeRange> kept;
+    for (CCodeRange range : ranges) {
+        if (kept.empty() || range.first > kept.back().last + 1) {
+            kept.push_back(range);
+            continue;
+        }
+        CCodeRange& before = kept.back();
+        const char16_t expected = GetCharacter(before, range.first);
+        if (expected == range.value) {
+            before.last = std::max(before.last, range.last);
+            continue;
+        }
+        if (range.first <= before.last) {
+            BSE::Trace(BSE::TraceSeverity::Detail, kComponent,
+                       "Conflicting range 0x%04X - 0x%04X: 0x%04X vs. 0x%04X", range.first,
+                       std::min(before.last, range.last), static_cast<std::uint32_t>(expected), range.value);
+            if (range.last - range.first > before.last - before.first) {
+                if (range.first == before.first) {
+                    before = range;
+                    continue;
+                }
+                before.last = range.first - 1;
+            } else {
+                if (range.last <= before.last) continue;
+                range = {before.last + 1, range.last, GetCharacter(range, before.last + 1)};
+            }
+        }
+        kept.push_back(range);
+    }
+    ranges = std::move(kept);
+    std::ranges::stable_sort(m_sequences, {}, &CSequence::first);
+}
+
+} // namespace PDF
