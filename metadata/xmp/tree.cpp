@@ -67,13 +67,6 @@ CNode* CArray::Append(CNodePtr node) {
     return m_items.back().get();
 }
 
-void CArray::SetAt(std::size_t index, CNodePtr node) {
-    if (!node || index >= m_items.size()) return;
-    node->m_holder = this;
-    node->m_index = index;
-    m_items[index] = std::move(node);
-}
-
 CLiteral* CArray::FindLanguage(std::string_view language) const {
     for (const CNodePtr& item : m_items)
         if (auto* literal = dynamic_cast<CLiteral*>(item.get());
@@ -139,12 +132,6 @@ void CStructure::SetTextSeq(std::string_view ns, std::string_view name, std::str
 
 std::string_view CStructure::GetFieldNamespace() const {
     return m_fieldNamespace ? std::string_view(*m_fieldNamespace) : std::string_view();
-}
-
-void CStructure::SetFieldNamespace(std::string_view ns) {
-    for (const Property& property : GetProperties())
-        if (property.ns != ns) SetProperty(ns, property.name, RemoveProperty(property.ns, property.name));
-    m_fieldNamespace = &GetMeta().GetNames().Intern(ns);
 }
 
 std::unique_ptr<CLiteral> CMeta::NewLiteral(std::string_view text, std::string_view language) {

@@ -120,8 +120,6 @@ public:
     }
     // A null node is not stored.
     CNode* Append(CNodePtr node);
-    // Replaces an item; does nothing outside the array.
-    void SetAt(std::size_t index, CNodePtr node);
 
     // The first literal in exactly this language, or null.
     [[nodiscard]] CLiteral* FindLanguage(std::string_view language) const;
@@ -161,8 +159,6 @@ public:
 
     // The namespace that all properties share; empty when they don't.
     [[nodiscard]] std::string_view GetFieldNamespace() const;
-    // Moves properties of other namespaces there, behind the rest.
-    void SetFieldNamespace(std::string_view ns);
 
 private:
     BSE::CBasicMap<const XML::CUri*, CNodePtr> m_properties;
@@ -191,7 +187,6 @@ public:
     void SetAboutUri(std::string_view uri) { m_about = uri; }
 
     [[nodiscard]] BSE::IErrorContext* GetParentContext() const { return m_context; }
-    void SetParentContext(BSE::IErrorContext* context) { m_context = context; }
 
 private:
     mutable RDF::CUriNamespacePool m_names; // whoever asks for a name makes it known

@@ -28,9 +28,7 @@ TEST(Tree, KeepsTheOrderOfPropertiesAndTheNamespaceTheyShare) {
     meta.SetProperty(kDC, "format", meta.RemoveProperty(kDC, "format"));
     EXPECT_EQ(NamesOf(meta), "Label format ");
 
-    meta.SetFieldNamespace(kDC);
-    EXPECT_EQ(NamesOf(meta), "format Label ");
-    EXPECT_EQ(meta.GetProperty(kDC, "Label")->GetValue(), "b");
+    EXPECT_TRUE(meta.RemoveProperty(kXmp, "Label"));
     EXPECT_EQ(meta.GetProperty(kXmp, "Label"), nullptr);
 }
 
