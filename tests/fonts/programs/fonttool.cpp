@@ -181,29 +181,19 @@ public:
         if (!program) return Count(before.GetFormat() + std::string(": not understood"), name);
         const std::string format = GetFormat(*program);
         const std::vector<std::string> ids = GetGlyphIds(*program);
-        // Two subsets that overlap.
-        const auto first = MakeSubset(data, 1);
-        const auto second = MakeSubset(data, 2);
-        if (!first || !second) return Count(format + ": left whole", name);
-        const auto font = first->program->Write();
+        const auto subset = MakeSubset(data, 1);
+        if (!subset) return Count(format + ": left whole", name);
+        const auto font = subset->program->Write();
         if (!font) return Count(format + ": not written", name);
         if (!before.IsOpen()) return Count(format + ": opened by us alone", name);
-        const std::string fault = Compare(before, ids, first->kept, *first->program, font->data);
+        const std::string fault = Compare(before, ids, subset->kept, *subset->program, font->data);
         if (!fault.empty()) return Count(format + ": drawn otherwise", name + fault);
         m_before += data.size();
         m_after += font->data.size();
         Count(format + ": subset equal", {});
-
-        const MergeResult result = first->program->Merge(*second->program, kUsedBySimple);
-        if (result == MergeResult::Refused) return Count(format + ": merge refused", name);
-        const auto merged = first->program->Write();
-        if (!merged) return Count(format + ": merged, not written", name);
-        std::vector<bool> kept = first->kept;
-        for (std::size_t glyph = 0; glyph < kept.size(); ++glyph)
-            kept[glyph] = kept[glyph] || second->kept[glyph];
-        const std::string mergeFault = Compare(before, ids, kept, *first->program, merged->data);
-        if (!mergeFault.empty()) return Count(format + ": merged, drawn otherwise", name + mergeFault);
-        Count(format + ": merged equal", {});
+        JudgeMerge(name, format + " by code", data, kUsedBySimple);
+        if (program->GetOutlineFormat() == OutlineFormat::TrueType)
+            JudgeMerge(name, format + " by number", data, kUsedByComposite);
     }
     void Print() const {
         for (const auto& [what, count] : m_counts) std::printf("%5zu %s\n", count, what.c_str());
@@ -215,6 +205,25 @@ private:
         std::unique_ptr<CFontProgram> program;
         std::vector<bool> kept;
     };
+
+    // Merges two subsets that overlap.
+    void JudgeMerge(const std::string& name, const std::string& kind, std::span<const std::uint8_t> data,
+                    unsigned use) {
+        const auto first = MakeSubset(data, 1);
+        const auto second = MakeSubset(data, 2);
+        if (!first || !second || first->program->Merge(*second->program, use) == MergeResult::Refused)
+            return Count(kind + ": merge refused", name);
+        const auto merged = first->program->Write();
+        if (!merged) return Count(kind + ": merged, not written", name);
+        std::vector<bool> kept = first->kept;
+        for (std::size_t glyph = 0; glyph < kept.size(); ++glyph)
+            kept[glyph] = kept[glyph] || second->kept[glyph];
+        const CFontJudge before(data);
+        const std::string fault =
+            Compare(before, GetGlyphIds(*CFontProgram::Create(data)), kept, *first->program, merged->data);
+        Count(kind + (fault.empty() ? ": merged equal" : ": merged, drawn otherwise"),
+              fault.empty() ? fault : name + fault);
+    }
 
     // Without every third glyph.
     static std::optional<TSubset> MakeSubset(std::span<const std::uint8_t> data, std::size_t removed) {
