@@ -19,6 +19,8 @@ public:
     virtual void SetWidth(double /*width*/) {}
     virtual void HStem(double /*y*/, double /*height*/) {}
     virtual void VStem(double /*x*/, double /*width*/) {}
+    // The stems so far hold no longer; others follow.
+    virtual void EndStems() {}
     // One bit for each stem declared so far, the first in the highest bit: those in force from here on.
     virtual void HintMask(std::span<const std::uint8_t> /*mask*/) {}
     virtual void MoveTo(BSE::CPoint /*to*/) {}

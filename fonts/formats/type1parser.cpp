@@ -227,6 +227,9 @@ void CType1CharStringParser::CallOtherSubr() {
     case 2:
         if (!m_flex.empty() && m_flex.size() < 8) m_flex.push_back(m_pen.GetPoint());
         break;
+    case 3:
+        m_sink->EndStems(); // and gives back the number of the subroutine that holds the new ones
+        break;
     case 14:
     case 15:
     case 16:
@@ -237,7 +240,7 @@ void CType1CharStringParser::CallOtherSubr() {
         Blend(6);
         break;
     default:
-        break; // hint replacement (3) gives back the number of the subroutine that holds the new hints
+        break;
     }
 }
 

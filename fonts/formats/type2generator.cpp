@@ -9,6 +9,7 @@ namespace CFF {
 namespace {
 
 constexpr std::size_t kMostOperands = 48;
+constexpr std::size_t kMostStems = 96;
 constexpr std::size_t kLongestProgram = 65535;
 
 enum : int {
@@ -20,8 +21,11 @@ enum : int {
     kVLineTo = 7,
     kRRCurveTo = 8,
     kEndChar = 14,
+    kHStemHM = 18,
+    kHintMask = 19,
     kRMoveTo = 21,
     kHMoveTo = 22,
+    kVStemHM = 23,
     kVHCurveTo = 30,
     kHVCurveTo = 31,
     kFlex = 12 << 8 | 35,
@@ -47,6 +51,11 @@ int GetFollowing(int op) {
 
 void CCharStringGenerator::SetWidth(double width) {
     if (width != m_defaultWidth) m_width = MakeNumber(width - m_nominalWidth);
+}
+
+void CCharStringGenerator::MoveTo(BSE::CPoint to) {
+    ApplyStems();
+    m_start = to;
 }
 
 void CCharStringGenerator::LineTo(BSE::CPoint to) {
@@ -92,10 +101,29 @@ void CCharStringGenerator::Compose(int base, int accent, BSE::CPoint offset) {
     m_hasEnded = true;
 }
 
+// All stems stand in front of the outline. Where they change on the way, masks tell which of them hold.
 std::optional<std::vector<std::uint8_t>> CCharStringGenerator::Finish() {
     if (!m_hasEnded) Put(kEndChar, {});
-    if (!m_ok || m_program.size() > kLongestProgram) return std::nullopt;
-    return std::move(m_program);
+    TStems stems;
+    for (const TChange& change : m_changes) stems.insert(change.stems.begin(), change.stems.end());
+    const bool areMasked = m_changes.size() > 1 && !stems.empty();
+    if (stems.size() > kMostStems) return std::nullopt;
+
+    TProgram program;
+    if (m_width) PutNumber(program, *m_width);
+    PutStems(program, stems, areMasked);
+    auto copied = m_outline.begin();
+    if (areMasked) {
+        for (const TChange& change : m_changes) {
+            const auto place = m_outline.begin() + static_cast<std::ptrdiff_t>(change.position);
+            program.insert(program.end(), copied, place);
+            copied = place;
+            PutMask(program, stems, change.stems);
+        }
+    }
+    program.insert(program.end(), copied, m_outline.end());
+    if (!m_ok || program.size() > kLongestProgram) return std::nullopt;
+    return program;
 }
 
 CCharStringGenerator::TNumber CCharStringGenerator::MakeNumber(double value) {
@@ -112,13 +140,67 @@ std::array<CCharStringGenerator::TNumber, 2> CCharStringGenerator::StepTo(BSE::C
     return step;
 }
 
-void CCharStringGenerator::StartDrawing() {
-    if (!m_start) return;
-    if (!m_hasStems) {
-        PutStems(false);
-        PutStems(true);
-        m_hasStems = true;
+void CCharStringGenerator::AddStem(const TStem& stem) {
+    m_declared.push_back(stem);
+    m_stems.insert(stem);
+    m_haveStemsChanged = true;
+}
+
+void CCharStringGenerator::EndStems() {
+    m_stems.clear();
+    m_haveStemsChanged = true;
+}
+
+void CCharStringGenerator::HintMask(std::span<const std::uint8_t> mask) {
+    EndStems();
+    for (std::size_t i = 0; i < m_declared.size() && i / 8 < mask.size(); ++i)
+        if ((mask[i / 8] << i % 8 & 128) != 0) m_stems.insert(m_declared[i]);
+}
+
+void CCharStringGenerator::PutStems(TProgram& to, const TStems& stems, bool areMasked) {
+    std::size_t operands = m_width ? 1 : 0;
+    double last = 0;
+    for (auto stem = stems.begin(); stem != stems.end();) {
+        PutNumber(to, MakeNumber(stem->edge - last));
+        PutNumber(to, MakeNumber(stem->width));
+        last = stem->edge + stem->width;
+        operands += 2;
+        const bool isVertical = stem->isVertical;
+        ++stem;
+        if (stem != stems.end() && stem->isVertical == isVertical && operands + 2 <= kMostOperands) continue;
+        const int op = isVertical ? (areMasked ? kVStemHM : kVStem) : (areMasked ? kHStemHM : kHStem);
+        to.push_back(static_cast<std::uint8_t>(op));
+        operands = 0;
+        last = 0;
     }
+}
+
+void CCharStringGenerator::PutMask(TProgram& to, const TStems& stems, const TStems& active) {
+    to.push_back(kHintMask);
+    std::size_t bit = 0;
+    for (const TStem& stem : stems) {
+        if (bit % 8 == 0) to.push_back(0);
+        if (active.contains(stem)) to.back() |= static_cast<std::uint8_t>(128 >> bit % 8);
+        ++bit;
+    }
+}
+
+void CCharStringGenerator::ApplyStems() {
+    if (!m_haveStemsChanged) return;
+    m_haveStemsChanged = false;
+    if (!m_changes.empty() && m_changes.back().stems == m_stems) return;
+    EndRun();
+    if (m_changes.empty() || m_changes.back().position != m_outline.size())
+        m_changes.push_back({m_outline.size(), {}});
+    m_changes.back().stems = m_stems;
+}
+
+void CCharStringGenerator::StartDrawing() {
+    if (m_start) PutMove();
+    ApplyStems();
+}
+
+void CCharStringGenerator::PutMove() {
     const auto [dx, dy] = StepTo(*m_start);
     m_start.reset();
     if (dy.IsZero()) {
@@ -130,35 +212,21 @@ void CCharStringGenerator::StartDrawing() {
     }
 }
 
-void CCharStringGenerator::PutStems(bool isVertical) {
-    std::vector<TNumber> operands;
-    double last = 0;
-    for (const PS::CStemList::TStem& stem : m_stems.Get(isVertical)) {
-        if (operands.size() + 3 > kMostOperands) break; // the width may be there too
-        operands.push_back(MakeNumber(stem.edge - last));
-        operands.push_back(MakeNumber(stem.width));
-        last = stem.edge + stem.width;
-    }
-    if (!operands.empty()) Put(isVertical ? kVStem : kHStem, operands);
-}
-
-void CCharStringGenerator::PutNumber(TNumber number) {
+void CCharStringGenerator::PutNumber(TProgram& to, TNumber number) {
     const std::int32_t integer = number.fixed >> 16;
     const bool isInteger = (number.fixed & 0xFFFF) == 0;
-    if (isInteger && PS::AppendShortNumber(m_program, integer)) return;
-    m_program.push_back(isInteger ? 28 : 255);
+    if (isInteger && PS::AppendShortNumber(to, integer)) return;
+    to.push_back(isInteger ? 28 : 255);
     const std::int32_t value = isInteger ? integer : number.fixed;
     for (int shift = isInteger ? 8 : 24; shift >= 0; shift -= 8)
-        m_program.push_back(static_cast<std::uint8_t>(value >> shift));
+        to.push_back(static_cast<std::uint8_t>(value >> shift));
 }
 
 void CCharStringGenerator::Put(int op, std::span<const TNumber> operands) {
     EndRun();
-    if (m_width) PutNumber(*m_width);
-    m_width.reset();
-    for (const TNumber number : operands) PutNumber(number);
-    if (op >= 1 << 8) m_program.push_back(static_cast<std::uint8_t>(op >> 8));
-    m_program.push_back(static_cast<std::uint8_t>(op));
+    for (const TNumber number : operands) PutNumber(m_outline, number);
+    if (op >= 1 << 8) m_outline.push_back(static_cast<std::uint8_t>(op >> 8));
+    m_outline.push_back(static_cast<std::uint8_t>(op));
 }
 
 void CCharStringGenerator::PutRun(int op, std::span<const TNumber> operands) {
@@ -169,11 +237,11 @@ void CCharStringGenerator::PutRun(int op, std::span<const TNumber> operands) {
     }
     m_next = GetFollowing(op);
     m_operands += operands.size();
-    for (const TNumber number : operands) PutNumber(number);
+    for (const TNumber number : operands) PutNumber(m_outline, number);
 }
 
 void CCharStringGenerator::EndRun() {
-    if (m_op != 0) m_program.push_back(static_cast<std::uint8_t>(m_op));
+    if (m_op != 0) m_outline.push_back(static_cast<std::uint8_t>(m_op));
     m_op = 0;
 }
 

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "fonts/formats/glyphsink.h"
-#include "fonts/formats/stemlist.h"
 
 #include <optional>
+#include <set>
 #include <vector>
 
 namespace CFF {
@@ -16,13 +16,11 @@ public:
         : m_defaultWidth(defaultWidthX), m_nominalWidth(nominalWidthX) {}
 
     void SetWidth(double width) override;
-    void HStem(double y, double height) override { m_stems.AddHorizontal(y, height); }
-    void VStem(double x, double width) override { m_stems.AddVertical(x, width); }
-    void HintMask(std::span<const std::uint8_t> mask) override { m_stems.Select(mask); }
-    void MoveTo(BSE::CPoint to) override {
-        m_start = to;
-        m_stems.Close();
-    }
+    void HStem(double y, double height) override { AddStem({false, y, height}); }
+    void VStem(double x, double width) override { AddStem({true, x, width}); }
+    void EndStems() override;
+    void HintMask(std::span<const std::uint8_t> mask) override;
+    void MoveTo(BSE::CPoint to) override;
     void LineTo(BSE::CPoint to) override;
     void CurveTo(BSE::CPoint control1, BSE::CPoint control2, BSE::CPoint to) override;
     void Flex(const std::array<BSE::CPoint, 6>& points, double depth) override;
@@ -36,31 +34,54 @@ private:
         std::int32_t fixed; // 16 bits before the point, 16 behind it
         [[nodiscard]] bool IsZero() const { return fixed == 0; }
     };
+    struct TStem {
+        bool isVertical;
+        double edge;
+        double width;
+        // Also the order in which a program declares them.
+        auto operator<=>(const TStem&) const = default;
+    };
+    using TStems = std::set<TStem>;
+    // From this place in the outline on these stems hold.
+    struct TChange {
+        std::size_t position;
+        TStems stems;
+    };
+    using TProgram = std::vector<std::uint8_t>;
 
     [[nodiscard]] TNumber MakeNumber(double value);
     // How far it is to there from what has been written so far, which rounding may have moved.
     [[nodiscard]] std::array<TNumber, 2> StepTo(BSE::CPoint to);
+
+    void AddStem(const TStem& stem);
+    void PutStems(TProgram& to, const TStems& stems, bool areMasked);
+    static void PutMask(TProgram& to, const TStems& stems, const TStems& active);
+
+    void ApplyStems();
     void StartDrawing();
-    void PutStems(bool isVertical);
-    void PutNumber(TNumber number);
+    void PutMove();
+    static void PutNumber(TProgram& to, TNumber number);
     void Put(int op, std::span<const TNumber> operands);
     void PutRun(int op, std::span<const TNumber> operands);
     void EndRun();
 
     double m_defaultWidth;
     double m_nominalWidth;
-    std::optional<TNumber> m_width; // below the operands of the first operator
-    PS::CStemList m_stems;
-    bool m_hasStems = false;
+    std::optional<TNumber> m_width; // stands below the operands of the first operator
+
+    std::vector<TStem> m_declared;
+    TStems m_stems;
+    bool m_haveStemsChanged = true;
+    std::vector<TChange> m_changes;
+
     std::optional<BSE::CPoint> m_start; // of a contour that nothing was drawn of yet
     BSE::CPoint m_point;
-
     // The operator that waits for more operands, the one that would go on with it, and how many it has.
     int m_op = 0;
     int m_next = 0;
     std::size_t m_operands = 0;
+    TProgram m_outline;
 
-    std::vector<std::uint8_t> m_program;
     bool m_hasEnded = false;
     bool m_ok = true;
 };

@@ -32,6 +32,7 @@ public:
     }
     void HStem(double y, double height) override { m_to.HStem(y + m_offset.y, height); }
     void VStem(double x, double width) override { m_to.VStem(x + m_offset.x, width); }
+    void EndStems() override { m_to.EndStems(); }
     void HintMask(std::span<const std::uint8_t> mask) override {
         if (m_isFirst) m_to.HintMask(mask);
     }

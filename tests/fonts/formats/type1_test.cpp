@@ -146,10 +146,10 @@ TEST(Type1, ConvertsToTheCompactFormatAndBack) {
     CFF::CCFF compact;
     ASSERT_TRUE(CFF::ConvertFromType1(font, compact));
     EXPECT_EQ(compact.encoding[200], 3);
-    // Hints in front of the outline stay, later ones can't.
+    // All hints stand in front now, and masks select those that hold.
     const std::string letter =
-        "w 90, v 10 5, M 30 30, C 35 30 45 32 55 32, C 65 32 75 30 80 30, L 80 33.5, L 71 33.5, "
-        "C 72 33.5 74 36.5 74 40.5, Z";
+        "w 90, h 50 8, v 10 5, mask 64, M 30 30, C 35 30 45 32 55 32, C 65 32 75 30 80 30, "
+        "mask 128, L 80 33.5, L 71 33.5, C 72 33.5 74 36.5 74 40.5, Z";
     const std::string accented = "w 90, seac 65 194 37 60";
     for (const auto& [glyph, expected] : {std::pair{1u, letter}, {3u, accented}}) {
         CGlyphRecorder recorder;
@@ -159,7 +159,10 @@ TEST(Type1, ConvertsToTheCompactFormatAndBack) {
 
     CPFB back;
     ASSERT_TRUE(CFF::ConvertToType1(compact, back));
-    EXPECT_EQ(RunGlyph(back, back.glyphs[1].charstring), letter);
+    // Subroutines would be needed to replace hints on the way back; those of the start stay.
+    EXPECT_EQ(RunGlyph(back, back.glyphs[1].charstring),
+              "w 90, v 10 5, M 30 30, C 35 30 45 32 55 32, C 65 32 75 30 80 30, L 80 33.5, L 71 33.5, "
+              "C 72 33.5 74 36.5 74 40.5, Z");
     EXPECT_EQ(RunGlyph(back, back.glyphs[3].charstring), accented);
 
     font.weights = {0.5, 0.5};
