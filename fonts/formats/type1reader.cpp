@@ -173,12 +173,12 @@ private:
         m_font.glyphs.resize(1);
         m_font.glyphs[0].name = PS::kNotDefined;
         if (!from.IsDictionary()) return;
-        for (int p = from->GetBegin(); p != from->GetEnd(); p = from->GetNext(p)) {
-            TProgram program = GetProgram(from->GetValue(p));
-            if (from->GetKey(p) == PS::kNotDefined) {
+        for (const auto& [name, charstring] : PDF::Entries(from)) {
+            TProgram program = GetProgram(charstring);
+            if (name == PS::kNotDefined) {
                 m_font.glyphs[0].charstring = std::move(program);
             } else {
-                m_font.glyphs.push_back({std::string(from->GetKey(p)), std::move(program)});
+                m_font.glyphs.push_back({name, std::move(program)});
             }
         }
         if (!from[PS::kNotDefined]) m_font.glyphs[0].charstring = {14}; // endchar

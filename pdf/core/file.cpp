@@ -58,10 +58,9 @@ CIndirectPtr CFile::NewObject() {
 }
 
 CObjectPtr CFile::GetObject(std::uint32_t number, std::uint32_t generation) {
-    if (number == 0) return NewObject();
     CXRefTable& table = m_state->table;
     if (CObjectPtr known = table.GetObject(number, generation)) return known;
-    table.SetEntry(number, generation, CXRefTable::kNoPosition);
+    if (number != 0) table.SetEntry(number, generation, CXRefTable::kNoPosition);
     CObjectPtr object = table.GetObject(number, generation);
     if (!object) Report(std::make_unique<CError>(PDF_E_XREF, number));
     return object;

@@ -51,7 +51,7 @@ public:
 
     // Without a value, under the first number that is free.
     [[nodiscard]] CIndirectPtr NewObject();
-    // An unknown number gives an object without a value, never nothing. (0 makes a new one: old name.)
+    // An unknown number gives an object without a value; only one that no object can have gives nothing.
     [[nodiscard]] CObjectPtr GetObject(std::uint32_t number, std::uint32_t generation = 0);
     // Never makes an entry: empty for free and unknown numbers.
     [[nodiscard]] CIndirectPtr GetInputObject(std::uint32_t number, std::uint32_t generation = 0);

@@ -169,33 +169,6 @@ public:
     // Empty for a direct object.
     [[nodiscard]] CIndirectPtr GetIndirect() const;
 
-    // --- Old names, until all callers use the new ones ---
-    const CObjectPtr* operator->() const { return this; }
-    const CObjectPtr& operator*() const { return *this; }
-    [[nodiscard]] bool GetBooleanValue() const { return GetBoolean(); }
-    [[nodiscard]] std::int32_t GetIntegerValue() const { return GetInteger(); }
-    [[nodiscard]] double GetRealValue() const { return GetReal(); }
-    [[nodiscard]] const CString& GetStringValue() const { return GetString(); }
-    [[nodiscard]] int GetBegin() const { return GetNext(-1); }
-    [[nodiscard]] int GetNext(int position) const;
-    [[nodiscard]] int GetEnd() const;
-    [[nodiscard]] std::string_view GetKey(int position) const;
-    [[nodiscard]] CObjectPtr GetValue(int position) const;
-    [[nodiscard]] std::uint32_t GetGenNumber() const;
-    [[nodiscard]] CObjectPtr GetValueObject() const;
-    bool SetValueObject(const CObjectPtr& value) const;
-    [[nodiscard]] CObjectPtr GetStreamObject() const;
-    bool SetStreamObject(const CObjectPtr& stream) const;
-    [[nodiscard]] bool IsDirty() const;
-    void SetDirty(bool dirty) const;
-    bool Store(bool referencedFirst) const;
-    void Lock() const;
-    void Unlock() const;
-    [[nodiscard]] bool IsLocked() const;
-    void Unload() const;
-    bool Encode(BSE::CByteStreamPtr data, std::string_view filter, const CObjectPtr& parameters) const;
-    [[nodiscard]] bool IsSameObject(const CObjectPtr& other) const { return *this == other; }
-
 private:
     friend CIndirectObject;
     friend class CEntryRange;

@@ -258,7 +258,7 @@ CObjectPtr CParser::MakeArray(std::int64_t size) {
     m_elementsLeft -= size;
     --m_containersLeft;
     CObjectPtr array = Make<PDF::CArrayObject>();
-    array->SetSize(static_cast<int>(size));
+    array.SetSize(static_cast<int>(size));
     return array;
 }
 
@@ -271,7 +271,7 @@ CObjectPtr CParser::MakeDictionary() {
 CObjectPtr CParser::MakeStandardEncoding() {
     CObjectPtr array = MakeArray(static_cast<std::int64_t>(m_standardEncoding.size()));
     for (int i = 0; i < array.GetSize(); ++i)
-        array->SetAt(i, Make<PDF::CNameObject>(m_standardEncoding[static_cast<std::size_t>(i)]));
+        array.SetAt(i, Make<PDF::CNameObject>(m_standardEncoding[static_cast<std::size_t>(i)]));
     return array;
 }
 
@@ -282,7 +282,7 @@ void CParser::PutEntry(const CObjectPtr& dictionary, std::string_view key, const
 
 void CParser::PutElement(const CObjectPtr& array, std::int64_t index, const CObjectPtr& value) {
     if (array.IsArray() && index >= 0 && index < array.GetSize() && CanHold(array, value))
-        array->SetAt(static_cast<int>(index), value);
+        array.SetAt(static_cast<int>(index), value);
 }
 
 // Full and empty stacks don't stop a program: an empty entry stands for what is missing.

@@ -281,7 +281,7 @@ int Judge(TArguments arguments) {
             if (!object.IsDictionary()) continue;
             for (const char* key : {"FontFile", "FontFile2", "FontFile3"}) {
                 const CObjectPtr font = object[key];
-                if (font.IsIndirect()) fonts.try_emplace(font->GetObjNumber());
+                if (font.IsIndirect()) fonts.try_emplace(font.GetObjNumber());
             }
         }
         for (const auto& [number, isFont] : fonts)

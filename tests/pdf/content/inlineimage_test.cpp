@@ -78,7 +78,7 @@ TEST(InlineImage, EndsWhereItsDataEnd) {
             const PDF::CObjectPtr& image = result.recorder.images[0];
             const bool staysCoded = test.filter == "CCF" || test.filter == "DCT";
             EXPECT_EQ(image["F"].IsName(), staysCoded);
-            const std::string stored = ReadAll(image->GetStream());
+            const std::string stored = ReadAll(image.GetStream());
             // Behind coded data a line end more does no harm.
             if (staysCoded)
                 EXPECT_TRUE(stored == data) << stored.size() << " " << data.size();
@@ -130,7 +130,7 @@ TEST(InlineImage, IsReadWhateverIsWrongWithIt) {
         EXPECT_EQ(result.document.codes, test.codes);
         if (test.data.empty()) continue;
         ASSERT_EQ(result.recorder.images.size(), 1u);
-        EXPECT_EQ(ReadAll(result.recorder.images[0]->GetStream()), test.data);
+        EXPECT_EQ(ReadAll(result.recorder.images[0].GetStream()), test.data);
     }
 }
 

@@ -42,13 +42,13 @@ BSE::CByteStreamPtr OpenFile(const std::filesystem::path& path, BSE::FileMode mo
 
 // Fills a new file with more than any buffer holds.
 bool WriteLargeFile(CFile& file) {
-    const CObjectPtr root = file.GetObject(0);
-    const CObjectPtr data = file.GetObject(0);
-    root->AddEntry("Type", Make<CNameObject>("Catalog"));
-    root->AddEntry("Data", data);
+    const CIndirectPtr root = file.NewObject();
+    const CIndirectPtr data = file.NewObject();
+    root.AddEntry("Type", Make<CNameObject>("Catalog"));
+    root.AddEntry("Data", data);
     data->Encode(MakeMemory(std::string(1 << 20, 'x')), "", {});
     file.SetRoot(root);
-    const bool isStored = root->Store(true);
+    const bool isStored = root->Store();
     return file.Close() && isStored;
 }
 
@@ -56,10 +56,10 @@ bool WriteLargeFile(CFile& file) {
 
 TEST(WrittenFiles, EndInTableAndTrailer) {
     const std::string text = ReadText(MakeFile([](CFile& file) {
-        const CObjectPtr root = file.GetObject(0);
-        const CObjectPtr unwritten = file.GetObject(0);
-        const CObjectPtr last = file.GetObject(0);
-        root->AddEntry("Last", last);
+        const CIndirectPtr root = file.NewObject();
+        const CIndirectPtr unwritten = file.NewObject();
+        const CIndirectPtr last = file.NewObject();
+        root.AddEntry("Last", last);
         last->SetValueObject(Make<CIntegerObject>(7));
         return root;
     }));
@@ -77,10 +77,10 @@ TEST(WrittenFiles, GrowByUpdates) {
     const std::string previous = original.substr(original.find("startxref\n") + 10, 3);
     CFile file;
     ASSERT_TRUE(file.Open(memory, true));
-    file.GetObject(2)->SetValueObject(Make<CStringObject>("new"));
-    const CObjectPtr added = file.GetObject(0);
+    file.GetObject(2).GetIndirect()->SetValueObject(Make<CStringObject>("new"));
+    const CIndirectPtr added = file.NewObject();
     added->SetValueObject(Make<CStringObject>("added"));
-    ASSERT_TRUE(added->Store(true));
+    ASSERT_TRUE(added->Store());
     ASSERT_TRUE(file.Close());
 
     const std::string text = ReadText(memory);
@@ -98,8 +98,8 @@ TEST(WrittenFiles, KeepCrossReferenceStreams) {
     CFile file;
     ASSERT_TRUE(file.Open(memory, true));
     EXPECT_TRUE(file.GetRoot()["Type"].IsName("Catalog"));
-    file.GetRoot()->AddEntry("Changed", Make<CBooleanObject>(true));
-    ASSERT_TRUE(file.GetRoot()->Store(true));
+    file.GetRoot().AddEntry("Changed", Make<CBooleanObject>(true));
+    ASSERT_TRUE(file.GetRoot().GetIndirect()->Store());
     ASSERT_TRUE(file.Close());
     const std::string text = ReadText(memory);
     EXPECT_EQ(text.find("trailer"), std::string::npos);
@@ -112,10 +112,10 @@ TEST(WrittenFiles, ReachTheirTargetWhenTheyWereSavedBefore) {
     const CMemory memory = MakeMemory("");
     CFile file;
     ASSERT_TRUE(file.Create(memory));
-    const CObjectPtr root = file.GetObject(0);
-    root->AddEntry("Type", Make<CNameObject>("Catalog"));
+    const CIndirectPtr root = file.NewObject();
+    root.AddEntry("Type", Make<CNameObject>("Catalog"));
     file.SetRoot(root);
-    ASSERT_TRUE(root->Store(true));
+    ASSERT_TRUE(root->Store());
     ASSERT_TRUE(file.Save());
     ASSERT_TRUE(file.Close());
     ASSERT_TRUE(file.Open(memory));
@@ -124,12 +124,12 @@ TEST(WrittenFiles, ReachTheirTargetWhenTheyWereSavedBefore) {
 
 TEST(WrittenFiles, HoldLaterChangesOfStoredObjects) {
     const CMemory memory = MakeFile([](CFile& file) {
-        const CObjectPtr root = file.GetObject(0);
-        const CObjectPtr value = file.GetObject(0);
-        root->AddEntry("Value", value);
-        value->Add(Make<CIntegerObject>(1));
-        EXPECT_TRUE(root->Store(true));
-        value->Add(Make<CIntegerObject>(2));
+        const CIndirectPtr root = file.NewObject();
+        const CIndirectPtr value = file.NewObject();
+        root.AddEntry("Value", value);
+        value.Add(Make<CIntegerObject>(1));
+        EXPECT_TRUE(root->Store());
+        value.Add(Make<CIntegerObject>(2));
         return root;
     });
     CFile file;

@@ -95,7 +95,7 @@ TEST(IndirectObjects, SurviveReferencesToThemselves) {
     CFile file;
     ASSERT_TRUE(file.Open(MakeMemory(text)));
     EXPECT_FALSE(file.GetObject(2).IsDictionary());
-    EXPECT_EQ(ReadText(file.GetObject(3)->GetStream()), "abc");
+    EXPECT_EQ(ReadText(file.GetObject(3).GetStream()), "abc");
     EXPECT_TRUE(file.GetObject(4)[0][0][0].IsArray());
 }
 

@@ -32,7 +32,7 @@ using CMemory = BSE::CObjectPtr<BSE::CMemoryStream>;
     file.Create(memory);
     const CObjectPtr root = build(file);
     file.SetRoot(root);
-    root->Store(true);
+    root.GetIndirect()->Store();
     file.Close();
     return memory;
 }

@@ -41,20 +41,20 @@ TEST(Objects, AnswerQuestionsThatDontSuitThem) {
 
 TEST(Arrays, StayWholeOutsideTheirBounds) {
     const CObjectPtr array = Make<CArrayObject>();
-    array->Add(Make<CIntegerObject>(1));
-    array->Add(Make<CIntegerObject>(2));
-    array->Insert(0);
+    array.Add(Make<CIntegerObject>(1));
+    array.Add(Make<CIntegerObject>(2));
+    array.Insert(0);
     EXPECT_EQ(array.GetSize(), 3);
     EXPECT_FALSE(array[0]);
     for (const int index : {-1, 3, 100}) {
         EXPECT_FALSE(array[index]);
-        array->SetAt(index, array[1]);
-        array->Delete(index);
+        array.SetAt(index, array[1]);
+        array.Delete(index);
     }
-    array->Insert(4);
-    array->SetSize(-1);
+    array.Insert(4);
+    array.SetSize(-1);
     EXPECT_EQ(array.GetSize(), 3);
-    array->Delete(0);
+    array.Delete(0);
     EXPECT_EQ(array[0].GetInteger(), 1);
 }
 
@@ -63,17 +63,17 @@ TEST(Dictionaries, KeepTheOrderInWhichKeysCame) {
     for (const int extra : {0, 100}) {
         const CObjectPtr dictionary = Make<CDictionaryObject>();
         const CObjectPtr value = Make<CIntegerObject>(1);
-        for (const char* key : {"B", "A", "C"}) dictionary->AddEntry(key, value);
-        for (int i = 0; i < extra; ++i) dictionary->AddEntry("key" + std::to_string(i), {});
-        dictionary->DeleteEntry("A");
+        for (const char* key : {"B", "A", "C"}) dictionary.AddEntry(key, value);
+        for (int i = 0; i < extra; ++i) dictionary.AddEntry("key" + std::to_string(i), {});
+        dictionary.DeleteEntry("A");
         EXPECT_FALSE(dictionary["A"]);
-        dictionary->AddEntry("A", Make<CIntegerObject>(2));
+        dictionary.AddEntry("A", Make<CIntegerObject>(2));
         EXPECT_EQ(ListKeys(dictionary), "BCA");
         EXPECT_EQ(dictionary["A"].GetInteger(), 2);
-        dictionary->AddEntry("B", {});
+        dictionary.AddEntry("B", {});
         EXPECT_EQ(ListKeys(dictionary), "CA");
         EXPECT_EQ(dictionary.GetSize(), 3 + extra);
-        dictionary->AddEntry("B", value);
+        dictionary.AddEntry("B", value);
         EXPECT_EQ(ListKeys(dictionary), "BCA");
     }
 }

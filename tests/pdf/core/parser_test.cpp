@@ -80,7 +80,7 @@ TEST(Parser, PassesOverStrayWordsInFiles) {
     CFile file;
     ASSERT_TRUE(file.Open(MakeMemory(SpellFile(objects))));
     for (std::uint32_t i = 0; i < std::size(cases); ++i)
-        EXPECT_EQ(CContent::Write(file.GetObject(i + 2).GetValueObject()), cases[i].value);
+        EXPECT_EQ(CContent::Write(file.GetObject(i + 2).GetDirect()), cases[i].value);
 }
 
 TEST(Parser, SkipsWhatNestsWithoutEnd) {

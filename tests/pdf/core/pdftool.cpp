@@ -84,7 +84,7 @@ void Print(const CObjectPtr& object) {
         std::printf("\"/%s\"", ToHex(object.GetName()).c_str());
         return;
     case ObjectType::Indirect:
-        std::printf("\"%u %u R\"", object->GetObjNumber(), object->GetGenNumber());
+        std::printf("\"%u %u R\"", object.GetObjNumber(), object.GetIndirect()->GetId().generation);
         return;
     case ObjectType::Array:
         std::putchar('[');
@@ -97,9 +97,9 @@ void Print(const CObjectPtr& object) {
     case ObjectType::Dictionary:
         std::putchar('{');
         const char* separator = "";
-        for (int i = object->GetBegin(); i != object->GetEnd(); i = object->GetNext(i)) {
-            std::printf("%s\"/%s\":", separator, ToHex(object->GetKey(i)).c_str());
-            Print(object->GetValue(i));
+        for (const auto& [key, value] : Entries(object)) {
+            std::printf("%s\"/%s\":", separator, ToHex(key).c_str());
+            Print(value);
             separator = ",";
         }
         std::putchar('}');
@@ -110,18 +110,18 @@ void Print(const CObjectPtr& object) {
 void Dump(CFile& file) {
     const char* separator = "{";
     for (std::uint32_t number = 1; number < file.GetObjectCount(); ++number) {
-        const CObjectPtr object = file.GetInputObject(number);
+        const CIndirectPtr object = file.GetInputObject(number);
         if (!object) continue;
-        std::printf("%s\n\"obj:%u %u R\":", separator, number, object->GetGenNumber());
+        std::printf("%s\n\"obj:%u %u R\":", separator, number, object->GetId().generation);
         separator = ",";
         if (object.IsStream()) {
             std::fputs("{\"stream\":{\"dict\":", stdout);
-            Print(object.GetValueObject()); // before decoding adds to it
-            std::printf(",\"stored\":%s,\"decoded\":%s}}", GetDigest(object->GetStream()).c_str(),
+            Print(object.GetDirect()); // before decoding adds to it
+            std::printf(",\"stored\":%s,\"decoded\":%s}}", GetDigest(object.GetStream()).c_str(),
                         GetDigest(object.GetDecodedStream()).c_str());
         } else {
             std::fputs("{\"value\":", stdout);
-            Print(object.GetValueObject());
+            Print(object.GetDirect());
             std::putchar('}');
         }
     }

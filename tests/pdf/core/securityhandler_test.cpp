@@ -176,9 +176,9 @@ TEST(Encryption, CoversUpdates) {
         CFile file;
         ASSERT_TRUE(file.Open(memory, true) && file.Authenticate(CTextString("owner")));
         const CObjectPtr contents = file.GetRoot()["Pages"]["Kids"][0]["Contents"];
-        contents->Encode(MakeMemory("new data"), "FlateDecode", {});
-        file.GetRoot()->AddEntry("Title", Make<CStringObject>(std::string_view("Other secret")));
-        ASSERT_TRUE(file.GetRoot()->Store(true));
+        contents.GetIndirect()->Encode(MakeMemory("new data"), "FlateDecode", {});
+        file.GetRoot().AddEntry("Title", Make<CStringObject>(std::string_view("Other secret")));
+        ASSERT_TRUE(file.GetRoot().GetIndirect()->Store());
         ASSERT_TRUE(file.Close());
         EXPECT_EQ(ReadText(memory).find("Other secret"), std::string::npos) << filter;
         ASSERT_TRUE(file.Open(memory) && file.Authenticate(CTextString("user")));
@@ -278,11 +278,11 @@ TEST(Encryption, LeavesDataUnderIdentityAlone) {
         file.Create(memory);
         ASSERT_TRUE(file.SetEncryption(std::make_unique<CStandardSecurityHandler>(
             file, CTextString("u"), CTextString("o"), -4, 128, "AESV2", "AESV2")));
-        const CObjectPtr root = file.GetObject(0);
-        const CObjectPtr stream = file.GetObject(0);
-        root->AddEntry("Plain", stream);
+        const CIndirectPtr root = file.NewObject();
+        const CIndirectPtr stream = file.NewObject();
+        root.AddEntry("Plain", stream);
         stream->Encode(MakeMemory(kMetadata), {}, {});
-        stream->AddEntry("Filter", Make<CNameObject>("Crypt"));
+        stream.AddEntry("Filter", Make<CNameObject>("Crypt"));
         file.SetRoot(root);
         ASSERT_TRUE(file.Close());
     }

@@ -76,20 +76,20 @@ TEST(StreamObjects, ReportFiltersThatAClaimForbids) {
 TEST(StreamObjects, TakeNewData) {
     const std::string plain(10000, 'x');
     const CMemory memory = MakeFile([&](CFile& file) {
-        const CObjectPtr root = file.GetObject(0);
+        const CIndirectPtr root = file.NewObject();
         const auto add = [&](const char* key) {
-            CObjectPtr stream = file.GetObject(0);
-            stream->AddEntry("Filter", Make<CNameObject>("DCTDecode"));
-            stream->AddEntry("Length", Make<CIntegerObject>(100));
-            root->AddEntry(key, stream);
+            CIndirectPtr stream = file.NewObject();
+            stream.AddEntry("Filter", Make<CNameObject>("DCTDecode"));
+            stream.AddEntry("Length", Make<CIntegerObject>(100));
+            root.AddEntry(key, stream);
             return stream;
         };
         CObjectPtr object = add("Encoded");
-        EXPECT_TRUE(object->Encode(MakeMemory(plain), "FlateDecode", {}));
+        object.GetIndirect()->Encode(MakeMemory(plain), "FlateDecode", {});
         EXPECT_EQ(ListKeys(object), "Filter ");
         EXPECT_FALSE(object.GetDecodedStream()) << "encoded only when it is written";
         object = add("Short");
-        object->Encode(MakeMemory(plain), "AHx", {});
+        object.GetIndirect()->Encode(MakeMemory(plain), "AHx", {});
         EXPECT_EQ(ListKeys(object), "F ");
         add("Unknown")->Encode(MakeMemory(plain), "Foo", {});
         add("Plain")->Encode(MakeMemory(plain), {}, {});
@@ -104,7 +104,7 @@ TEST(StreamObjects, TakeNewData) {
     for (const char* key : {"Encoded", "Short", "Unknown", "Plain", "Written"}) {
         const CObjectPtr stream = root[key];
         EXPECT_EQ(ReadText(stream.GetDecodedStream()), plain) << key;
-        EXPECT_EQ(stream["Length"].GetInteger64(), stream->GetStream()->GetLength()) << key;
+        EXPECT_EQ(stream["Length"].GetInteger64(), stream.GetStream()->GetLength()) << key;
     }
     EXPECT_LT(root["Encoded"]["Length"].GetInteger(), 100);
     EXPECT_EQ(ListKeys(root["Unknown"]), "Length ");

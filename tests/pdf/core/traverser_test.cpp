@@ -22,8 +22,8 @@ TEST(Copier, CopiesEachObjectOnce) {
     ASSERT_TRUE(target.Create(memory));
     CObjectCopier copier(source, target);
     const CObjectPtr root = copier.Copy(source.GetRoot());
-    EXPECT_FALSE(root->IsDirty()) << "written as soon as it was complete";
-    EXPECT_TRUE(root->IsSameObject(copier.Copy(source.GetRoot())));
+    EXPECT_FALSE(root.GetIndirect()->IsDirty()) << "written as soon as it was complete";
+    EXPECT_EQ(root, copier.Copy(source.GetRoot()));
     target.SetRoot(root);
     ASSERT_TRUE(target.Close());
 
@@ -31,12 +31,12 @@ TEST(Copier, CopiesEachObjectOnce) {
     ASSERT_TRUE(copy.Open(memory));
     EXPECT_EQ(copy.GetObjectCount(), 4u) << "catalog, array, stream: no more";
     const CObjectPtr catalog = copy.GetRoot();
-    EXPECT_TRUE(catalog["Self"]->IsSameObject(catalog));
-    EXPECT_TRUE(catalog["A"]->IsSameObject(catalog["B"]));
+    EXPECT_EQ(catalog["Self"], catalog);
+    EXPECT_EQ(catalog["A"], catalog["B"]);
     EXPECT_EQ(catalog["A"].GetSize(), 4);
     EXPECT_EQ(catalog["A"][3].GetReal(), 40.7127761);
     EXPECT_EQ(catalog["A"][1].GetString().GetBytes(), "text");
-    EXPECT_EQ(ReadText(catalog["Stream"]->GetStream()), "abcde");
+    EXPECT_EQ(ReadText(catalog["Stream"].GetStream()), "abcde");
 }
 
 TEST(Copier, DropsCryptFiltersWithTheEncryption) {
@@ -58,7 +58,7 @@ TEST(Copier, DropsCryptFiltersWithTheEncryption) {
         const CObjectPtr copy = CObjectCopier(source, target).Copy(source.GetRoot())["S"];
         EXPECT_EQ(copy["Filter"].IsArray() ? copy["Filter"][0].GetName() : copy["Filter"].GetName(),
                   c.filter);
-        EXPECT_EQ(ReadText(copy->GetStream()), "4142");
+        EXPECT_EQ(ReadText(copy.GetStream()), "4142");
         EXPECT_EQ(ReadText(copy.GetDecodedStream()), c.data);
     }
 }
@@ -76,11 +76,11 @@ TEST(Copier, KeepsStreamsReadableWhenTheirFileIsClosed) {
         target.SetRoot(copier.Copy(source.GetRoot()));
         source.Close();
     }
-    EXPECT_TRUE(target.GetRoot()->Store(true));
+    EXPECT_TRUE(target.GetRoot().GetIndirect()->Store());
     ASSERT_TRUE(target.Close());
     CFile copy;
     ASSERT_TRUE(copy.Open(memory));
-    EXPECT_EQ(ReadText(copy.GetRoot()["S"]->GetStream()), "abcde");
+    EXPECT_EQ(ReadText(copy.GetRoot()["S"].GetStream()), "abcde");
 }
 
 // Outlines and article threads chain as many objects as a document has.
@@ -101,7 +101,7 @@ TEST(Copier, FollowsChainsOfAnyLength) {
         copier.SetStore(store);
         const CObjectPtr root = copier.Copy(source.GetRoot());
         target.SetRoot(root);
-        EXPECT_TRUE(root->Store(true));
+        EXPECT_TRUE(root.GetIndirect()->Store());
         ASSERT_TRUE(target.Close());
 
         CFile copy;

@@ -12,7 +12,7 @@ namespace {
 
 CObjectPtr MakeArray(std::initializer_list<int> numbers) {
     const CObjectPtr array = Make<CArrayObject>();
-    for (const int number : numbers) array->Add(Make<CIntegerObject>(number));
+    for (const int number : numbers) array.Add(Make<CIntegerObject>(number));
     return array;
 }
 
@@ -27,7 +27,7 @@ TEST(Values, ReadWhatDamagedArraysLeave) {
     const CMatrix matrix(MakeArray({1, 2, 3, 4, 5, 6}));
     EXPECT_EQ(matrix.f, 6);
     EXPECT_EQ(CMatrix(matrix.ToObject()), matrix);
-    EXPECT_TRUE(CRect(0, 0, 1, 1).ToObject()[0]->IsReal());
+    EXPECT_TRUE(CRect(0, 0, 1, 1).ToObject()[0].IsReal());
 }
 
 TEST(Values, ReadDates) {

@@ -67,18 +67,17 @@ TEST(DocumentCopier, MakesPagesComplete) {
     const CObjectPtr second = copy.GetPage(2).GetObject();
     EXPECT_EQ(CRect(first["MediaBox"]), CRect(0, 0, 9, 9));
     EXPECT_EQ(first["Resources"]["Font"]["F1"].GetString().GetBytes(), "font");
-    EXPECT_TRUE(first["Resources"]->IsSameObject(second["Resources"]));
+    EXPECT_EQ(first["Resources"], second["Resources"]);
     EXPECT_EQ(first["Rotate"].GetInteger(), 270);
     EXPECT_FALSE(second["Rotate"]);
     EXPECT_EQ(second["Private"].GetInteger(), 1);
-    EXPECT_TRUE(second->IsSameObject(first["Annots"][0]["Dest"][0]));
-    EXPECT_TRUE(second->IsSameObject(copy.GetCatalog()["Open"][0]));
-    EXPECT_TRUE(copy.GetCatalog()->IsSameObject(second["Back"]));
+    EXPECT_EQ(second, first["Annots"][0]["Dest"][0]);
+    EXPECT_EQ(second, copy.GetCatalog()["Open"][0]);
+    EXPECT_EQ(copy.GetCatalog(), second["Back"]);
     EXPECT_EQ(copy.GetCatalog()["Lang"].GetString().GetBytes(), "en");
     EXPECT_FALSE(copy.GetCatalog()["Version"]);
     EXPECT_TRUE(first["Odd"]["Lost"].GetBoolean());
-    EXPECT_TRUE(first["Odd"]["Parent"]->IsSameObject(copy.GetCatalog()["Pages"]))
-        << "no old tree beside the new";
+    EXPECT_EQ(first["Odd"]["Parent"], copy.GetCatalog()["Pages"]) << "no old tree beside the new";
 }
 
 TEST(DocumentCopier, SavesAgainAndCopiesRanges) {
@@ -219,14 +218,14 @@ TEST(TreeCopier, RebuildsOutlines) {
     EXPECT_EQ(a["Title"].GetString().GetBytes(), "a");
     EXPECT_FALSE(a["Prev"]);
     EXPECT_TRUE(a["A"]["Next"]["N"].IsName("LastPage"));
-    EXPECT_TRUE(root->IsSameObject(a["Parent"]));
-    EXPECT_TRUE(b->IsSameObject(root["Last"]));
-    EXPECT_TRUE(a->IsSameObject(b["Prev"]));
+    EXPECT_EQ(root, a["Parent"]);
+    EXPECT_EQ(b, root["Last"]);
+    EXPECT_EQ(a, b["Prev"]);
     EXPECT_FALSE(b["Next"]);
     const CObjectPtr d = b["First"]["Next"];
     EXPECT_EQ(d["Title"].GetString().GetBytes(), "d");
-    EXPECT_TRUE(d->IsSameObject(b["Last"]));
-    EXPECT_TRUE(b->IsSameObject(d["Parent"]));
+    EXPECT_EQ(d, b["Last"]);
+    EXPECT_EQ(b, d["Parent"]);
 }
 
 TEST(ListCopier, ClosesRingsOfBeads) {
@@ -244,18 +243,18 @@ TEST(ListCopier, ClosesRingsOfBeads) {
     ASSERT_TRUE(target.Create(BSE::MakeObject<BSE::CMemoryStream>()));
     CListCopier copier(source, target);
     const CObjectPtr page = target.MapObject(&source, 6).object;
-    page->AddEntry("Type", Make<CNameObject>("Page"));
+    page.AddEntry("Type", Make<CNameObject>("Page"));
     const CObjectPtr thread = copier.CopyThread(source.GetObject(2));
     const CObjectPtr first = thread["F"];
     const CObjectPtr second = first["N"];
     const CObjectPtr third = second["N"];
     EXPECT_EQ(thread["I"]["Title"].GetString().GetBytes(), "t");
-    EXPECT_TRUE(thread->IsSameObject(first["T"]));
-    EXPECT_TRUE(first->IsSameObject(third["N"]));
-    EXPECT_TRUE(third->IsSameObject(first["V"]));
-    EXPECT_TRUE(page->IsSameObject(first["P"]));
+    EXPECT_EQ(thread, first["T"]);
+    EXPECT_EQ(first, third["N"]);
+    EXPECT_EQ(third, first["V"]);
+    EXPECT_EQ(page, first["P"]);
     EXPECT_FALSE(second["P"]);
-    EXPECT_TRUE(first->IsSameObject(copier.CopyBeads(source.GetObject(3))));
+    EXPECT_EQ(first, copier.CopyBeads(source.GetObject(3)));
 }
 
 TEST(Documents, KnowTheirVersion) {
@@ -373,13 +372,13 @@ TEST(NameTree, IsReadByOthers) {
         ASSERT_TRUE(document.GetPageTree()->AddPage(page));
         for (int i = 0; i < count; ++i) {
             const std::string name = "file" + std::to_string(i);
-            const CObjectPtr data = document.GetFile().GetObject(0);
+            const CIndirectPtr data = document.GetFile().NewObject();
             data->SetValueObject(Make<CDictionaryObject>());
             data->Encode(MakeMemory(name), {}, {});
             const CObjectPtr files = Make<CDictionaryObject>();
-            files->AddEntry("F", data);
+            files.AddEntry("F", data);
             const CFileSpec spec(BSE::ToUtf16(name));
-            spec.GetObject()->AddEntry("EF", files);
+            spec.GetObject().AddEntry("EF", files);
             document.GetEmbeddedFiles().SetAt(CString(name), spec.GetObject());
         }
         ASSERT_TRUE(document.Close());

@@ -21,7 +21,7 @@ CTreeShape Measure(const CObjectPtr& node) {
     const CObjectPtr kids = node["Kids"];
     for (int i = 0; i < kids.GetSize(); ++i) {
         const CObjectPtr kid = kids[i];
-        shape.isSound &= node->IsSameObject(kid["Parent"]);
+        shape.isSound &= node == kid["Parent"];
         if (kid["Type"].IsName("Page")) {
             ++shape.pages;
             continue;

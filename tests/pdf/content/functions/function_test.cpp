@@ -28,7 +28,7 @@ CObjectPtr Read(std::string_view text) {
 CObjectPtr MakeFunction(std::string_view dictionary, std::string_view data = {}) {
     CObjectPtr value = Read(dictionary);
     if (data.empty()) return value;
-    CObjectPtr object = Make<CIndirectObject>(CObjectId(), nullptr, -1);
+    const CIndirectPtr object(new CIndirectObject(CObjectId(), nullptr, true));
     object->SetValueObject(value);
     object->SetStreamObject(Make<CStreamObject>(MakeInput(data)));
     return object;
@@ -109,12 +109,12 @@ TEST(Functions, RefuseWhatCantBeEvaluated) {
         EXPECT_EQ(CFunction::Create(MakeFunction(dictionary, data)), nullptr) << dictionary.substr(0, 80);
 
     const CObjectPtr circle = Read("<</FunctionType 3/Functions[null null]/Bounds[.5]/Encode[0 1 0 1]>>");
-    const CObjectPtr reference = Make<CIndirectObject>(CObjectId(), nullptr, -1);
+    const CIndirectPtr reference(new CIndirectObject(CObjectId(), nullptr, true));
     reference->SetValueObject(circle);
-    circle["Functions"]->SetAt(0, reference);
-    circle["Functions"]->SetAt(1, reference);
+    circle["Functions"].SetAt(0, reference);
+    circle["Functions"].SetAt(1, reference);
     EXPECT_EQ(CFunction::Create(reference), nullptr);
-    circle["Functions"]->SetSize(0);
+    circle["Functions"].SetSize(0);
 }
 
 TEST(Functions, ConvertRunsOfBytes) {
