@@ -158,7 +158,9 @@ bool CXRefTable::ReadXRefStream(const CObjectPtr& stream, std::int64_t section) 
     };
     const CObjectPtr index = stream["Index"];
     const int sections = index.IsArray() ? index.GetSize() / 2 : 1;
-    std::uint32_t rows = 0; // more than there can be objects are made to keep us busy
+    // A few bytes can spell millions of rows, but every object costs the file a byte: packed in an object
+    // stream, it still has a number and a position there that no other has.
+    std::int64_t objectsLeft = m_file.GetStream()->GetLength();
     for (int i = 0; i < sections; ++i) {
         const std::int64_t first = index.IsArray() ? index[2 * i].GetInteger64() : 0;
         const std::int64_t count = index.IsArray() ? index[2 * i + 1].GetInteger64() : size;
@@ -167,7 +169,7 @@ bool CXRefTable::ReadXRefStream(const CObjectPtr& stream, std::int64_t section) 
             const std::uint64_t type = readField(widths[0], 1);
             const std::uint64_t second = readField(widths[1], 0);
             const std::uint64_t third = readField(widths[2], 0);
-            if (number > kLargestNumber || ++rows > kLargestNumber) return true;
+            if (number > kLargestNumber || (type != 0 && --objectsLeft < 0)) return true;
             EnterRow(static_cast<std::uint32_t>(number), {type, second, third}, section);
         }
     }
@@ -179,7 +181,8 @@ void CXRefTable::EnterRow(std::uint32_t number, const std::array<std::uint64_t, 
     constexpr std::uint64_t largest = std::numeric_limits<std::uint32_t>::max();
     const auto third = static_cast<std::uint32_t>(std::min(fields[2], largest));
     if (fields[0] == 0) {
-        SetFreeEntry(number, third, section);
+        // Those of numbers that no older section knows say nothing, but could fill the memory.
+        if (number == 0 || GetEntry(number).kind != Kind::Unknown) SetFreeEntry(number, third, section);
     } else if (fields[0] == 1 && fields[1] <= std::numeric_limits<std::int64_t>::max()) {
         SetEntry(number, third, static_cast<std::int64_t>(fields[1]));
     } else if (fields[0] == 2 && fields[1] <= kLargestNumber) {

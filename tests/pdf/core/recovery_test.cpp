@@ -183,6 +183,18 @@ TEST(HostileFiles, EndInTime) {
     }
 }
 
+// Deflate packs a thousand of these rows into a byte.
+TEST(HostileFiles, SpendNoMemoryOnRowsWithoutObjects) {
+    std::string text = "%PDF-1.5\n1 0 obj\n<</Type/Catalog>>\nendobj\n";
+    const std::size_t section = text.size();
+    std::string rows = SpellRow(0, 0, 0) + SpellRow(1, 9, 0);
+    for (int i = 0; i < 1000; ++i) rows += SpellRow(0, 0, 0);
+    text += SpellXRefStream(2, "/Size 1002/Root 1 0 R", rows);
+    CFile file;
+    ASSERT_TRUE(file.Open(MakeMemory(text + "startxref\n" + std::to_string(section) + "\n%%EOF\n")));
+    EXPECT_LE(file.GetObjectCount(), 3u);
+}
+
 // Each string, comment or gap of such a file could run to its end: half an hour for this one.
 TEST(HostileFiles, DontMultiply) {
     const int count = 50'000;
