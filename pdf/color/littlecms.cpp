@@ -2,11 +2,14 @@
 
 #include "base/streams/filestream.h"
 #include "base/trace.h"
+#include "common/byteorder.h"
 #include "pdf/color/defaultcms.h"
 #include "pdf/color/printerprofile.h"
 
 #include <lcms2.h>
 
+#include <cstdlib>
+#include <new>
 #include <optional>
 #include <vector>
 
@@ -54,10 +57,66 @@ CColorProfilePtr MakeProfile(cmsHPROFILE handle) {
     return handle ? std::make_unique<ClcmsProfile>(handle) : nullptr;
 }
 
-class ClcmsTransform final : public CColorTransform {
+// Little CMS can replace the steps between two profiles by one coarse table. That is fast, but off by up to
+// 13 of 255 wherever profiles have tables themselves. So all steps are taken, and their results remembered:
+// an image has far fewer colours than pixels.
+class CExactTransform final : public CColorTransform {
 public:
-    ClcmsTransform(cmsHTRANSFORM handle, bool writesAlpha) : m_handle(handle), m_writesAlpha(writesAlpha) {}
-    ~ClcmsTransform() override { cmsDeleteTransform(m_handle); }
+    CExactTransform(cmsHTRANSFORM handle, TPixelFormat from, TPixelFormat to)
+        : m_handle(handle), m_fromSize(GetPixelSize(from)), m_toSize(GetPixelSize(to)),
+          m_known(static_cast<CResult*>(std::calloc(kPlaces, sizeof(CResult)))) {
+        if (!m_known) throw std::bad_alloc();
+        m_known[0].to =
+            Compute(0); // every other place without a result says it is for pixel 0, which is here
+    }
+    ~CExactTransform() override { cmsDeleteTransform(m_handle); }
+
+    void Transform(const unsigned char* from, unsigned char* to, std::size_t count) const override {
+        for (; count > 0; --count, from += m_fromSize, to += m_toSize) {
+            std::uint32_t pixel = 0;
+            for (std::size_t i = 0; i < m_fromSize; ++i) pixel |= std::uint32_t{from[i]} << 8 * i;
+            CResult& known = m_known[GetPlace(pixel)];
+            if (known.from != pixel) known = {pixel, Compute(pixel)};
+            for (std::size_t i = 0; i < m_toSize; ++i) to[i] = static_cast<unsigned char>(known.to >> 8 * i);
+        }
+    }
+
+private:
+    static constexpr std::size_t kPlaces = 1 << 20;
+    struct CResult {
+        std::uint32_t from;
+        std::uint32_t to;
+    };
+    struct CFree {
+        void operator()(CResult* results) const { std::free(results); }
+    };
+
+    // Colours that are alike, as those of neighbouring pixels, lie close together but rarely in one place.
+    static std::size_t GetPlace(std::uint32_t pixel) {
+        return ((pixel & 255) + 127 * (pixel >> 8 & 255) + 16129 * (pixel >> 16 & 255) +
+                611953 * (pixel >> 24)) %
+               kPlaces;
+    }
+
+    [[nodiscard]] std::uint32_t Compute(std::uint32_t pixel) const {
+        std::array<unsigned char, 4> from;
+        std::array<unsigned char, 4> to{255, 255, 255, 255}; // the last one stays, if it is no ink
+        common::StoreLittleEndian(from.data(), pixel);
+        cmsDoTransform(m_handle, from.data(), to.data(), 1);
+        return common::LoadLittleEndian<std::uint32_t>(to.data());
+    }
+
+    const cmsHTRANSFORM m_handle;
+    const std::size_t m_fromSize;
+    const std::size_t m_toSize;
+    const std::unique_ptr<CResult[], CFree> m_known; // memory is only taken where it is used
+};
+
+// Between profiles without tables.
+class CMatrixTransform final : public CColorTransform {
+public:
+    CMatrixTransform(cmsHTRANSFORM handle, bool writesAlpha) : m_handle(handle), m_writesAlpha(writesAlpha) {}
+    ~CMatrixTransform() override { cmsDeleteTransform(m_handle); }
 
     void Transform(const unsigned char* from, unsigned char* to, std::size_t count) const override {
         cmsDoTransform(m_handle, from, to, static_cast<cmsUInt32Number>(count));
@@ -69,6 +128,12 @@ private:
     const cmsHTRANSFORM m_handle;
     const bool m_writesAlpha;
 };
+
+bool IsMatrix(cmsHPROFILE profile) {
+    return cmsGetColorSpace(profile) == cmsSigRgbData && cmsIsMatrixShaper(profile) &&
+           !cmsIsTag(profile, cmsSigAToB0Tag) && !cmsIsTag(profile, cmsSigAToB1Tag) &&
+           !cmsIsTag(profile, cmsSigBToA0Tag) && !cmsIsTag(profile, cmsSigBToA1Tag);
+}
 
 cmsUInt32Number GetFormat(TPixelFormat format) {
     constexpr cmsUInt32Number formats[] = {0, TYPE_GRAY_8, TYPE_RGB_8, TYPE_BGRA_8, TYPE_CMYK_8, TYPE_Lab_8};
@@ -92,13 +157,13 @@ CColorProfilePtr MakeDeviceGrayProfile() {
     return MakeGrayProfile(white, CCurvePtr(cmsBuildParametricToneCurve(nullptr, 4, parameters)));
 }
 
-CColorProfilePtr ReadProfile(std::u16string_view path, const CData& standard) {
+CColorProfilePtr ReadProfile(std::u16string_view path, const CData& (*getStandard)()) {
     CData file;
     if (!path.empty()) {
         const auto stream = BSE::MakeObject<BSE::CFileStream>(path, BSE::FileMode::Read, nullptr);
         if (stream->IsValid() && !stream->ReadToEnd(file)) return nullptr;
     }
-    const CData& data = file.empty() ? standard : file;
+    const CData& data = file.empty() ? getStandard() : file;
     return MakeProfile(cmsOpenProfileFromMem(data.data(), static_cast<cmsUInt32Number>(data.size())));
 }
 
@@ -118,8 +183,8 @@ std::shared_ptr<Clcms> Clcms::Create(std::u16string_view rgbProfile, std::u16str
                                      bool compensatesBlackPoint) {
     const std::shared_ptr<Clcms> engine(new Clcms(compensatesBlackPoint));
     engine->m_gray = MakeDeviceGrayProfile();
-    engine->m_rgb = ReadProfile(rgbProfile, GetStandardRGB());
-    engine->m_cmyk = ReadProfile(cmykProfile, GetStandardCMYK());
+    engine->m_rgb = ReadProfile(rgbProfile, GetStandardRGB);
+    engine->m_cmyk = ReadProfile(cmykProfile, GetStandardCMYK);
     return engine->m_gray && engine->m_rgb && engine->m_cmyk ? engine : nullptr;
 }
 
@@ -146,12 +211,14 @@ CColorProfilePtr Clcms::CreateCalRGBProfile(const CCalibratedRGB& parameters) {
     cmsSetDeviceClass(handle, cmsSigDisplayClass);
     cmsSetColorSpace(handle, cmsSigRgbData);
     cmsSetPCS(handle, cmsSigXYZData);
-    const cmsCIEXYZ d50 = *cmsD50_XYZ();
-    bool isWritten = cmsWriteTag(handle, cmsSigMediaWhitePointTag, &d50);
+    const cmsCIEXYZ source{white[0], white[1], white[2]};
+    bool isWritten = cmsWriteTag(handle, cmsSigMediaWhitePointTag, cmsD50_XYZ());
     for (std::size_t i = 0; i < 3; ++i) {
+        // To the white of all profiles, as eyes adapt. Scaling X, Y and Z alone would turn blues into violet.
         const double* xyz = &parameters.matrix[3 * i];
-        const cmsCIEXYZ primary{d50.X / white[0] * xyz[0], d50.Y / white[1] * xyz[1],
-                                d50.Z / white[2] * xyz[2]};
+        const cmsCIEXYZ measured{xyz[0], xyz[1], xyz[2]};
+        cmsCIEXYZ primary;
+        isWritten = isWritten && cmsAdaptToIlluminant(&primary, &source, cmsD50_XYZ(), &measured);
         const CCurvePtr curve(cmsBuildGamma(nullptr, parameters.gamma[i]));
         isWritten = isWritten && curve && cmsWriteTag(handle, primaries[i], &primary) &&
                     cmsWriteTag(handle, curves[i], curve.get());
@@ -174,12 +241,16 @@ CColorTransformPtr Clcms::CreateTransform(const CColorProfile& from, TPixelForma
                                           const CColorProfile& to, TPixelFormat toFormat,
                                           bool compensatesBlackPoint) {
     if (fromFormat == TPixelFormat::None || toFormat == TPixelFormat::None) return nullptr;
-    const cmsHTRANSFORM handle = cmsCreateTransform(
-        static_cast<const ClcmsProfile&>(from).GetHandle(), GetFormat(fromFormat),
-        static_cast<const ClcmsProfile&>(to).GetHandle(), GetFormat(toFormat), INTENT_RELATIVE_COLORIMETRIC,
-        compensatesBlackPoint ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0);
+    const cmsHPROFILE source = static_cast<const ClcmsProfile&>(from).GetHandle();
+    const cmsHPROFILE target = static_cast<const ClcmsProfile&>(to).GetHandle();
+    const bool hasTables = !IsMatrix(source) || !IsMatrix(target);
+    const cmsUInt32Number flags = (compensatesBlackPoint ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0) |
+                                  (hasTables ? cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE : 0);
+    const cmsHTRANSFORM handle = cmsCreateTransform(source, GetFormat(fromFormat), target,
+                                                    GetFormat(toFormat), INTENT_RELATIVE_COLORIMETRIC, flags);
     if (!handle) return nullptr;
-    return std::make_unique<ClcmsTransform>(handle, toFormat == TPixelFormat::BGRA);
+    if (hasTables) return std::make_unique<CExactTransform>(handle, fromFormat, toFormat);
+    return std::make_unique<CMatrixTransform>(handle, toFormat == TPixelFormat::BGRA);
 }
 
 } // namespace PDF

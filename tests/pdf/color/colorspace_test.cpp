@@ -96,6 +96,20 @@ TEST(ColorSpaces, ConvertSingleColors) {
     EXPECT_EQ(CColorValue::FromPackedRGB(0xFFFFFFFF).GetCount(), 0);
 }
 
+TEST(ColorSpaces, CalibratedLikeSRGBChangesLittle) {
+    for (const std::string_view engine : {"lcms", "none"}) {
+        SelectEngine(engine);
+        CColorSpaceCache cache;
+        const CColorSpace* space = cache.Get(
+            Read("[/CalRGB<</WhitePoint[0.9505 1 1.089]/Gamma[2.2 2.2 2.2]/Matrix[0.4124 0.2126 0.0193 "
+                 "0.3576 0.7152 0.1192 0.1805 0.0722 0.9505]>>]"));
+        const CBytes colors{110, 153, 230, 200, 100, 140, 128, 128, 128, 255, 255, 255};
+        const CBytes converted = Convert(space, colors, TPixelFormat::RGB);
+        ASSERT_EQ(converted.size(), colors.size());
+        for (std::size_t i = 0; i < colors.size(); ++i) EXPECT_NEAR(converted[i], colors[i], 3) << engine;
+    }
+}
+
 TEST(ColorSpaces, KnowWhetherTheyAreGray) {
     struct Case {
         std::string_view space;

@@ -1,0 +1,111 @@
+#include "pdf/color/cms.h"
+
+#include "pdf/color/defaultcms.h"
+#include "pdf/color/printerprofile.h"
+#include "platform/path.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <string>
+
+using namespace PDF;
+
+namespace {
+
+using CBytes = std::vector<unsigned char>;
+using enum TPixelFormat;
+
+CBytes Convert(CCMS& cms, TPixelFormat from, TPixelFormat to, const CBytes& pixels) {
+    const auto transform =
+        cms.CreateTransform(cms.GetDeviceProfile(from), from, cms.GetDeviceProfile(to), to);
+    if (!transform) return {};
+    const std::size_t count = pixels.size() / GetPixelSize(from);
+    CBytes converted(count * GetPixelSize(to));
+    transform->Transform(pixels.data(), converted.data(), count);
+    return converted;
+}
+
+std::string WriteTemporary(const std::string& name, std::string_view data) {
+    const std::string path = testing::TempDir() + name;
+    std::ofstream(path, std::ios::binary) << data;
+    return path;
+}
+
+// What another program over the same library, but without its shortcuts, gives.
+CBytes AskTransicc(const std::string& profiles, const CBytes& pixels, double scale) {
+    std::string numbers;
+    for (const unsigned char byte : pixels) numbers += std::to_string(byte) + " ";
+    const std::string input = WriteTemporary("colors.txt", numbers + "q\n");
+    FILE* output = popen(("transicc -v0 -t1 " + profiles + " <" + input + " 2>/dev/null").c_str(), "r");
+    CBytes converted;
+    for (double value = 0; output && std::fscanf(output, "%lf", &value) == 1;)
+        converted.push_back(static_cast<unsigned char>(value * scale + 0.5));
+    if (output) pclose(output);
+    return converted;
+}
+
+void ExpectNear(const CBytes& result, const CBytes& expected) {
+    ASSERT_EQ(result.size(), expected.size());
+    for (std::size_t i = 0; i < result.size(); ++i) EXPECT_NEAR(result[i], expected[i], 1) << i;
+}
+
+} // namespace
+
+TEST(ColorManagement, IsChosenByName) {
+    const std::string table = WriteTemporary("inks", "1, 1, 1\n0.5, 0.25, 0\nx\n1, 1, 1\n");
+    const std::string folder = testing::TempDir();
+    struct Case {
+        std::string engine;
+        CBytes cyan;  // as RGB
+        CBytes black; // from RGB
+    };
+    const Case cases[] = {
+        {"NONE", {0, 255, 255}, {255, 255, 255, 255}},
+        {"Neugebauer", {0, 174, 239}, {0, 0, 0, 255}},
+        {table, {127, 63, 0}, {0, 0, 0, 255}},
+    };
+    for (const Case& item : cases) {
+        const auto cms = CCMS::Create(item.engine, {}, {}, false);
+        EXPECT_EQ(Convert(*cms, CMYK, RGB, {255, 0, 0, 0}), item.cyan) << item.engine;
+        EXPECT_EQ(Convert(*cms, RGB, CMYK, {0, 0, 0}), item.black) << item.engine;
+    }
+    // All others are Little CMS, unless it finds a broken profile.
+    const std::string broken = WriteTemporary("broken.icc", "no profile");
+    for (const std::string& engine : {std::string(), std::string("MsIcm"), std::string("unknown"), folder}) {
+        EXPECT_FALSE(dynamic_cast<CDefaultCMS*>(CCMS::Create(engine, {}, {}, false).get())) << engine;
+        EXPECT_TRUE(
+            dynamic_cast<CDefaultCMS*>(CCMS::Create(engine, platform::PathText(broken), {}, false).get()));
+    }
+}
+
+TEST(ColorManagement, AgreesWithTransicc) {
+    const CBytes profile = SaveProfile(CreatePrinterProfile(CDefaultCMS::kInks));
+    const std::string path =
+        WriteTemporary("printer.icc", {reinterpret_cast<const char*>(profile.data()), profile.size()});
+    const auto cms = CCMS::Create({}, {}, {}, false);
+    CBytes colors;
+    for (int i = 0; i < 600; ++i) colors.push_back(static_cast<unsigned char>(i * i * 7 + i / 3));
+    ExpectNear(Convert(*cms, RGB, CMYK, colors), AskTransicc("-i*sRGB -o" + path, colors, 2.55));
+    // Inks are asked in percent: those that are whole numbers there.
+    CBytes percent = colors;
+    for (unsigned char& ink : percent) ink = static_cast<unsigned char>(ink % 6 * 20);
+    CBytes inks = percent;
+    for (unsigned char& ink : inks) ink = static_cast<unsigned char>(ink * 51 / 20);
+    ExpectNear(Convert(*cms, CMYK, RGB, inks), AskTransicc("-o*sRGB -i" + path, percent, 1));
+}
+
+TEST(ColorManagement, KeepsPaperWhiteAndGrayNeutral) {
+    const auto cms = CCMS::Create("lcms", {}, {}, false);
+    EXPECT_EQ(Convert(*cms, RGB, CMYK, {255, 255, 255}), CBytes({0, 0, 0, 0}));
+    EXPECT_EQ(Convert(*cms, CMYK, BGRA, {0, 0, 0, 0}), CBytes({255, 255, 255, 255}));
+    const CBytes gray = Convert(*cms, RGB, CMYK, {128, 128, 128});
+    for (int ink = 0; ink < 3; ++ink) EXPECT_LE(gray[static_cast<std::size_t>(ink)], 3);
+    EXPECT_NEAR(gray[3], 127, 3);
+
+    const CColorTransform* shared = cms->GetCMYKToRGBTransform();
+    ASSERT_TRUE(shared);
+    EXPECT_EQ(cms->GetCMYKToRGBTransform(), shared);
+}
