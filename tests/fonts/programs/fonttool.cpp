@@ -22,7 +22,6 @@
 #include <charconv>
 #include <cstdio>
 #include <fstream>
-#include <iterator>
 #include <map>
 #include <string>
 
@@ -33,8 +32,11 @@ using TBytes = std::vector<std::uint8_t>;
 using TArguments = std::span<const std::string>;
 
 TBytes ReadFile(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
+    std::ifstream file(path, std::ios::binary | std::ios::ate);
+    TBytes data(file ? static_cast<std::size_t>(file.tellg()) : 0);
+    file.seekg(0);
+    file.read(reinterpret_cast<char*>(data.data()), static_cast<std::streamsize>(data.size()));
+    return data;
 }
 
 bool WriteFile(const std::string& path, std::span<const std::uint8_t> data) {
