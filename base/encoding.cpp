@@ -1,5 +1,7 @@
 #include "base/encoding.h"
 
+#include "base/unicode.h"
+
 #include <algorithm>
 
 namespace BSE {
@@ -9,6 +11,7 @@ namespace {
 
 constexpr std::string_view kBigEndianMark = "\xFE\xFF";
 constexpr std::string_view kLittleEndianMark = "\xFF\xFE";
+constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF"; // since PDF 2.0
 
 // The units behind the mark; an odd byte at the end belongs to none.
 std::u16string DecodeUtf16(std::string_view bytes) {
@@ -60,21 +63,25 @@ int CCharacterTable::FindCode(char16_t character) const {
 }
 
 std::string_view GetByteOrderMark(std::string_view textString) {
-    const std::string_view start = textString.substr(0, 2);
-    return start == kBigEndianMark || start == kLittleEndianMark ? start : std::string_view();
+    for (const std::string_view mark : {kBigEndianMark, kLittleEndianMark, kUtf8Mark})
+        if (textString.starts_with(mark)) return mark;
+    return {};
 }
 
 std::u16string DecodeTextString(std::string_view textString) {
-    if (!GetByteOrderMark(textString).empty()) return DecodeUtf16(textString);
+    const std::string_view mark = GetByteOrderMark(textString);
+    if (mark == kUtf8Mark) return ToUtf16(textString.substr(mark.size()));
+    if (!mark.empty()) return DecodeUtf16(textString);
     std::u16string text(textString.size(), u'\0');
     std::ranges::transform(textString, text.begin(),
                            [](char byte) { return DecodePdfDoc(static_cast<unsigned char>(byte)); });
     return text;
 }
 
-// Text that starts like a mark would be taken for UTF-16 when it is read.
+// Text that starts like a mark would be taken for Unicode when it is read.
 std::optional<std::string> EncodePdfDoc(std::u16string_view text) {
-    if (text.starts_with(u"\u00FE\u00FF") || text.starts_with(u"\u00FF\u00FE")) return std::nullopt;
+    for (const std::u16string_view mark : {u"\u00FE\u00FF", u"\u00FF\u00FE", u"\u00EF\u00BB\u00BF"})
+        if (text.starts_with(mark)) return std::nullopt;
     std::string bytes;
     bytes.reserve(text.size());
     for (const char16_t character : text) {

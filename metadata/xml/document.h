@@ -180,9 +180,9 @@ public:
     CDocument(const CDocument&) = delete;
     CDocument& operator=(const CDocument&) = delete;
 
-    // Reads UTF-8, whatever encoding the document says it has. False when it isn't well-formed. Declarations
-    // of entities and nesting deeper than anything that metadata need are refused: both are only met in
-    // files made to do harm.
+    // Reads UTF-8, whatever encoding the document says it has. What isn't well-formed is reported and read as
+    // far as it makes sense; false when that leaves no element. Declarations of entities and nesting deeper
+    // than anything that metadata need are refused: both are only met in files made to do harm.
     bool Parse(BSE::IByteStream& input);
 
     [[nodiscard]] CUriPool& GetUriPool() { return m_uris; }

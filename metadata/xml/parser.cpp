@@ -122,12 +122,13 @@ bool CParser::Parse() {
     };
     m_context.reset(xmlCreateIOParserCtxt(&handler, this, read, nullptr, this, XML_CHAR_ENCODING_UTF8));
     if (!m_context) throw std::bad_alloc();
-    // NOENT makes escaped ampersands in attributes come out plain. HUGE allows texts of any length.
-    xmlCtxtUseOptions(m_context.get(),
-                      XML_PARSE_HUGE | XML_PARSE_NONET | XML_PARSE_NOENT | XML_PARSE_IGNORE_ENC);
+    // NOENT makes escaped ampersands in attributes come out plain. HUGE allows texts of any length. RECOVER
+    // goes on after an error: one wrong character mustn't cost all that a document says about itself.
+    xmlCtxtUseOptions(m_context.get(), XML_PARSE_HUGE | XML_PARSE_NONET | XML_PARSE_NOENT |
+                                           XML_PARSE_IGNORE_ENC | XML_PARSE_RECOVER);
     xmlParseDocument(m_context.get());
     if (m_exception) std::rethrow_exception(m_exception);
-    return m_context->wellFormed && !m_isRefused;
+    return !m_isRefused;
 }
 
 xmlSAXHandler CParser::MakeHandler() {

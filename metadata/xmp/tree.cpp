@@ -67,6 +67,13 @@ CNode* CArray::Append(CNodePtr node) {
     return m_items.back().get();
 }
 
+void CArray::SetAt(std::size_t index, CNodePtr node) {
+    if (!node || index >= m_items.size()) return;
+    node->m_holder = this;
+    node->m_index = index;
+    m_items[index] = std::move(node);
+}
+
 CLiteral* CArray::FindLanguage(std::string_view language) const {
     for (const CNodePtr& item : m_items)
         if (auto* literal = dynamic_cast<CLiteral*>(item.get());

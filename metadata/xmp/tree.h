@@ -120,6 +120,8 @@ public:
     }
     // A null node is not stored.
     CNode* Append(CNodePtr node);
+    // Replaces an item; does nothing outside the array.
+    void SetAt(std::size_t index, CNodePtr node);
 
     // The first literal in exactly this language, or null.
     [[nodiscard]] CLiteral* FindLanguage(std::string_view language) const;

@@ -87,6 +87,10 @@ std::string GetText(XMP::CMeta& xmp, const Entry& entry) {
 }
 
 void SetText(XMP::CMeta& xmp, const Entry& entry, const std::string& text) {
+    // The dictionary has only the first of several texts.
+    auto* texts = dynamic_cast<XMP::CArray*>(xmp.GetProperty(entry.ns, entry.name));
+    if (texts && texts->GetCount() > 1)
+        return texts->SetAt(0, xmp.NewLiteral(text, entry.kind == Kind::Languages ? "x-default" : ""));
     switch (entry.kind) {
     case Kind::Text:
         return xmp.SetText(entry.ns, entry.name, text);
@@ -154,7 +158,7 @@ const XMP::CSchemaDescriptionPool& GetSchemaSet(const CVersion& version) {
 CMetadata::CMetadata(CFile& file, const CVersion& version, CObjectPtr info, const CObjectPtr& xmp)
     : m_file(file), m_version(version), m_info(std::move(info)) {
     const BSE::CByteStreamPtr packet = xmp.GetDecodedStream();
-    if (packet.IsValid()) m_xmp = XMP::ReadPacket(packet, &file).meta;
+    if (packet.IsValid() && packet->GetLength() != 0) m_xmp = XMP::ReadPacket(packet, &file).meta;
 }
 
 void CMetadata::CopyXMP(const CMetadata& source) {
@@ -207,7 +211,8 @@ bool CMetadata::SetInfoEntry(std::u16string_view key, std::optional<std::u16stri
     return true;
 }
 
-// Metadata that PDF/A doesn't allow would break the document's claim; what the dictionary holds remains then.
+// Metadata that PDF/A doesn't allow would break the document's claim. The dictionary takes over what it can
+// hold of them, so that new ones can be made of it.
 void CMetadata::RepairXMP() {
     const XMP::CSchemaDescriptionPool& known = GetSchemaSet(m_version);
     const auto readSchemas = [&] {
@@ -223,12 +228,12 @@ void CMetadata::RepairXMP() {
         schemas = readSchemas();
     }
     m_xmp = XMP::Repair(*m_xmp, schemas, isPdfA ? XMP::Unknown::Remove : XMP::Unknown::Keep);
-    if (isPdfA && !XMP::Validate(*m_xmp, known)) m_xmp.reset();
-    if (!m_xmp) return;
+    const bool isValid = !isPdfA || XMP::Validate(*m_xmp, known);
     if (isPdfA) JoinCreators(*m_xmp);
     // At the higher levels of PDF/A the XMP alone counts.
     const CVersion::Conformance level = m_version.GetConformance();
-    Synchronise(level == CVersion::Conformance::U || level == CVersion::Conformance::A);
+    Synchronise(isValid && (level == CVersion::Conformance::U || level == CVersion::Conformance::A));
+    if (!isValid) m_xmp.reset();
 }
 
 void CMetadata::CreateXMP() {

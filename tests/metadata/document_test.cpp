@@ -37,11 +37,29 @@ TEST(XmlDocument, WritesWhatItReadAndIndentsWhereBlanksDoNotCount) {
     }
 }
 
+TEST(XmlDocument, KeepsWhatDamageLeaves) {
+    const struct {
+        const char* text;
+        const char* written;
+    } cases[] = {
+        {"<a><b>x & y</b><c>&#8;z</c></a>", "<a>\n  <b>x  y</b>\n  <c>z</c>\n</a>"},
+        {"<a><b>x</b><c>y", "<a>\n  <b>x</b>\n  <c>y</c>\n</a>"},
+        {"<a>x</a><a>y</a>", "<a>x</a>"},
+    };
+    for (const auto& [text, written] : cases) {
+        XMP::CReports reports;
+        CDocument document(&reports);
+        ASSERT_TRUE(Parse(document, text)) << text;
+        EXPECT_EQ(Serialize(*document.GetDocumentElement()), written);
+        EXPECT_FALSE(reports.codes.empty()) << text;
+    }
+}
+
 TEST(XmlDocument, ReportsWhereSomethingIsWrong) {
     XMP::CReports reports;
     CDocument document(&reports);
     EXPECT_FALSE(Parse(document, ""));
-    EXPECT_FALSE(Parse(document, "<a>\n<b></a>"));
+    EXPECT_TRUE(Parse(document, "<a>\n<b></a>"));
     ASSERT_EQ(reports.codes.size(), 2 + 1) << testing::PrintToString(reports.texts);
     EXPECT_TRUE(reports.texts[1].starts_with("XML line 2:")) << reports.texts[1];
 

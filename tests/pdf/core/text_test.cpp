@@ -42,6 +42,7 @@ TEST(TextString, ReadsWhatOtherWritersLeave) {
               u"A\uFFFD\uFFFD\uFFFDB"); // undefined codes don't cut the text
     EXPECT_EQ(Decode("\xFF\xFE\xE9\0"s), u"\u00E9");
     EXPECT_EQ(Decode("\xFE\xFF\0A\x4E"s), u"A"); // half a unit at the end
+    EXPECT_EQ(Decode("\xEF\xBB\xBFGr\xC3\xBC\xC3\x9F"), u"Gr\u00FC\u00DF");
 }
 
 TEST(TextString, ShowsNarrowTextWithQuestionMarks) {

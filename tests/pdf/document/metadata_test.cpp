@@ -69,6 +69,7 @@ TEST(Metadata, SayTheSameInBothPlaces) {
         {"", "xmp:CreateDate=2020-01-02T03:04+01:00", "/CreationDate(D:20200102030400+01'00')",
          "xmp:CreateDate=2020-01-02T03:04:00+01:00"},
         {"", "dc:creator=seq(Ann; Bob)", "/Author(Ann)", "dc:creator=seq(Ann; Bob)"},
+        {"/Title(a)", "dc:title=alt(@x-default; b@de)", "/Title(a)", "dc:title=alt(a@x-default; b@de)"},
         // PDF/A takes one author, and at its higher levels the dictionary adds nothing.
         {"/Title(a)", "dc:creator=seq(Ann; Bob); pdfaid:part=1; pdfaid:conformance=B",
          "/Title(a)/Author(Ann, Bob)",
