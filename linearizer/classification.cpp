@@ -41,7 +41,7 @@ bool PDLInput::ClassifyObjects() {
 void PDLInput::ReadPageTree() {
     const PDObj* catalog = GetObject(GetRoot());
     const PDObj* root = catalog ? GetObject(catalog->value["Pages"].GetReference()) : nullptr;
-    if (!root || !root->value["Kids"]) return;
+    if (!root || root == catalog || !root->value["Kids"]) return;
 
     struct Level {
         std::size_t node;
@@ -65,7 +65,7 @@ void PDLInput::ReadPageTree() {
         const std::size_t parent = levels.back().node;
         const PDObj* object = GetObject(
             kid.IsDictionary() ? NewObject(*GetObject(m_nodes[parent].number), kid) : kid.GetReference());
-        if (!object || !object->value.IsDictionary()) continue;
+        if (!object || object == catalog || !object->value.IsDictionary()) continue;
         const Kind kind = m_records[object->number].kind;
         const bool isNode = object->value["Kids"] || object->value["Type"].IsName("Pages");
         if (!isNode)

@@ -290,7 +290,7 @@ PDObj* PDFile::ReadObject(std::uint32_t number) {
 
 std::optional<PDObj> PDFile::ReadPlain(std::uint32_t number, std::uint64_t position) {
     const auto readAt = [&](std::uint64_t start) {
-        auto object = start < m_bytes.size() ? ParseObjectAt(start) : std::nullopt;
+        auto object = ParseObjectAt(start);
         return object && object->number == number ? object : std::nullopt;
     };
     auto object = readAt(m_headerPosition + position);
@@ -303,6 +303,7 @@ std::optional<PDObj> PDFile::ReadPlain(std::uint32_t number, std::uint64_t posit
 }
 
 std::optional<PDObj> PDFile::ParseObjectAt(std::size_t position) {
+    if (position >= m_bytes.size()) return std::nullopt;
     PDParser parser(m_bytes, position, m_arena, [this](std::uint32_t number) { return ReadInteger(number); });
     const auto header = parser.ParseHeader();
     if (!header) return std::nullopt;

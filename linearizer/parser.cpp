@@ -126,7 +126,7 @@ PDValue PDParser::ParseArray() {
         if (const PDValue element = ParseValue())
             m_elements.push_back(element);
         else
-            ++m_position;
+            SkipByte();
     }
     const auto elements = m_arena.Keep(std::span<const PDValue>(m_elements).subspan(first));
     m_elements.resize(first);
@@ -145,7 +145,7 @@ PDValue PDParser::ParseDictionary() {
             break;
         }
         if (Peek() != '/') { // a value without a key
-            if (!ParseValue()) ++m_position;
+            if (!ParseValue()) SkipByte();
             continue;
         }
         const std::string_view key = ParseName();

@@ -43,6 +43,7 @@ private:
         return m_position + ahead < m_bytes.size() ? static_cast<unsigned char>(m_bytes[m_position + ahead])
                                                    : -1;
     }
+    void SkipByte() { m_position += m_position < m_bytes.size() ? 1 : 0; }
     [[nodiscard]] bool IsObjectOver();
     [[nodiscard]] std::string_view ReadRegular();
     [[nodiscard]] std::string_view ReadWord();

@@ -256,6 +256,8 @@ TEST_F(Linearizer, LosesNothingWhenItFails) {
         EXPECT_FALSE(Linearize(from, to)) << from << ' ' << to;
         EXPECT_EQ(m_errors.GetLastCode(), code) << from << ' ' << to;
     }
+    // The parser stands behind the last byte.
+    EXPECT_FALSE(Linearize(Write("cut.pdf", "%PDF-1.4\n1 0 obj\n[("), output));
     EXPECT_EQ(Read(input), SpellDocument());
     EXPECT_EQ(Read(output), "precious");
 }
@@ -277,6 +279,7 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         {"a length too short", replace("<</Length 2", "<</Length 1")},
         {"a length too long", replace("<</Length 2", "<</Length 72")},
         {"a tree that leads back to itself", replace("Kids[3 0 R", "Kids[2 0 R 3 0 R")},
+        {"a catalog among the pages", replace("Kids[3 0 R", "Kids[1 0 R 3 0 R")},
         {"a wrong count", replace("/Count 4", "/Count 2")},
         {"a page without a type", replace("/Type/Page/", "/")},
         {"tabs and signs", replace("[0 0 300 200]", "[0\t+0\t300\t200]")},
