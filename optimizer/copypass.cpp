@@ -77,7 +77,8 @@ CObjectPtr CCopyPass::Indirect(const CObjectPtr& object) {
     const CObjectPtr representative = m_redundantObjects.GetRepresentative(object);
     CObjectPtr copy = CDocumentCopier::Indirect(representative);
     if (copy && representative != object)
-        GetTarget().SetMappedNumber(object.GetFile(), object.GetObjNumber(), copy.GetObjNumber());
+        GetTarget().GetCopyMap().SetMappedNumber(object.GetFile(), object.GetObjNumber(),
+                                                 copy.GetObjNumber());
     return copy;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/error.h"
+#include "base/errorcontext.h"
 
 namespace PDF {
 
@@ -12,6 +13,22 @@ public:
         if (objectNumber != 0) GetProperties().SetInt("Object No.", static_cast<std::int32_t>(objectNumber));
     }
     [[nodiscard]] BSE::CErrorPtr Clone() const override { return std::make_unique<CError>(*this); }
+};
+
+// Errors of attempts that may fail don't leave the context while this lives.
+class CSilence {
+public:
+    explicit CSilence(BSE::CBasicErrorContext& context)
+        : m_context(context), m_parent(context.GetParentContext()) {
+        context.SetParentContext(nullptr);
+    }
+    ~CSilence() { m_context.SetParentContext(m_parent); }
+    CSilence(const CSilence&) = delete;
+    CSilence& operator=(const CSilence&) = delete;
+
+private:
+    BSE::CBasicErrorContext& m_context;
+    BSE::IErrorContext* m_parent;
 };
 
 } // namespace PDF

@@ -1,7 +1,11 @@
+#include "pdf/core/file.h"
+
 #include "base/errorcodes.h"
+#include "base/library.h"
 #include "base/trace.h"
-#include "common/depthguard.h"
-#include "pdf/core/filestate.h"
+#include "linearizer/security.h"
+#include "pdf/core/error.h"
+#include "pdf/core/fileparts.h"
 
 #include <algorithm>
 
@@ -9,13 +13,17 @@ namespace PDF {
 namespace {
 
 constexpr std::string_view kComponent = "PDF File";
-// An object that is read may need another one: its Length, its object stream and what describes that.
-constexpr int kDeepestLoad = 20;
+
+CString MakeId() {
+    std::string bytes(16, '\0');
+    BSE::CLibrary::GetRandomBytes(bytes.data(), bytes.size());
+    return CString(std::move(bytes));
+}
 
 } // namespace
 
 CFile::CFile(BSE::IErrorContext* parent)
-    : BSE::CBasicErrorContext(parent), m_state(std::make_unique<State>(*this)) {}
+    : BSE::CBasicErrorContext(parent), m_parts(std::make_unique<CFileParts>(*this)) {}
 
 CFile::~CFile() {
     Abandon();
@@ -25,40 +33,106 @@ void CFile::AddContext(BSE::IError& error) {
     if (const std::u16string name = GetName(); !name.empty()) error.GetProperties().SetText("File", name);
 }
 
-bool CFile::SetStream(BSE::CByteStreamPtr stream, bool writable) {
+bool CFile::SetInput(const BSE::CByteStreamPtr& stream) {
     if (!stream.IsValid()) return false;
-    BSE::CByteStreamPtr reader = writable ? stream->Duplicate() : stream;
-    if (!reader.IsValid()) return false;
-    State& s = *m_state;
-    if (writable) s.writable = std::move(stream);
-    s.stream = std::move(reader);
-    s.source->input = s.stream;
-    s.inputLength = s.stream->GetLength();
+    m_parts->source->input = stream;
+    m_parts->inputLength = stream->GetLength();
     return true;
 }
 
+bool CFile::Open(BSE::CByteStreamPtr stream, bool writable) {
+    // Reading must not move what is written to.
+    if (!stream.IsValid() || !SetInput(writable ? stream->Duplicate() : stream)) {
+        Report(std::make_unique<CError>(PDF_E_FILEOPEN));
+        return false;
+    }
+    if (!m_parts->reader.Open()) {
+        Abandon();
+        return false;
+    }
+    ReadCatalogVersion();
+    m_parts->writer.Continue(CFileTarget::WriteTo(writable ? std::move(stream) : nullptr),
+                             m_parts->reader.GetRevision());
+    if (CheckInput()) return true;
+    Abandon();
+    return false;
+}
+
+bool CFile::OpenByScan(BSE::CByteStreamPtr stream, FileMarker marker) {
+    if (!SetInput(stream)) {
+        Report(std::make_unique<CError>(PDF_E_FILEOPEN));
+        return false;
+    }
+    if (m_parts->reader.OpenByScan(marker) && CheckInput()) return true;
+    Abandon();
+    return false;
+}
+
+// Objects that were written are read back from the output, so it must allow that.
+bool CFile::Create(BSE::CByteStreamPtr stream, bool unbuffered) {
+    CFileTarget target =
+        unbuffered ? CFileTarget::WriteTo(std::move(stream)) : CFileTarget::BuildFor(std::move(stream));
+    if (!target.IsValid() || !SetInput(target.GetOutput()->Duplicate())) {
+        Report(std::make_unique<CError>(PDF_E_FILECREATE));
+        return false;
+    }
+    m_parts->writer.Create(std::move(target));
+    m_parts->reader.Create();
+    m_parts->trailer.id = {MakeId(), MakeId()};
+    return true;
+}
+
+bool CFile::Save() {
+    return m_parts->writer.Save();
+}
+
+bool CFile::Close() {
+    CFileWriter& writer = m_parts->writer;
+    if (!writer.HasOutput()) {
+        Abandon();
+        return true;
+    }
+    bool isComplete = true;
+    // A trailer that names an unwritten catalog would make a file without pages.
+    for (const CObjectPtr& part : {m_parts->trailer.root, m_parts->trailer.info}) {
+        const CIndirectPtr object = part.GetIndirect();
+        if (object && object->IsDirty() && object->GetValueObject()) isComplete &= object->Store();
+    }
+    isComplete &= Save();
+
+    const CFileTarget target = writer.GetTarget();
+    const bool linearize = m_parts->linearize;
+    PDL::PDProtection protection;
+    if (const CSecurityHandler* handler = GetSecurityHandler())
+        protection = {std::string(handler->GetUserPassword()), std::string(handler->GetOwnerPassword()),
+                      handler->GetPermissions(), handler->GetKeyLength() * 8};
+    // What couldn't be read is missing here without any other sign.
+    const bool isSourceWhole = m_parts->copies.AreSourcesWhole();
+    isComplete = isComplete && target.GetOutput()->Finish();
+    if (isSourceWhole && !isComplete) CFileTarget::ReportWriteError(target.GetOutput(), *this);
+    Abandon();
+    if (!isSourceWhole || !isComplete) return false;
+    return linearize ? target.DeliverLinearized(protection, *this) : target.Deliver(*this);
+}
+
 // Copied streams may hold on to the source: it keeps the input, and forgets the rest.
-void CFile::Reset() {
-    State& s = *m_state;
-    s.source->output.Reset();
-    s.objectStreams.Clear();
-    s.root.Reset();
-    s.info.Reset();
-    s.encrypt.Reset();
-    s.table.Clear();
-    s.recovered.Clear();
-    auto fresh = std::make_unique<State>(*this);
-    fresh->version = s.version;
-    fresh->name = std::move(s.name);
-    m_state = std::move(fresh);
+void CFile::Abandon() {
+    m_parts->copies.Clear();
+    m_parts->source->output.Reset();
+    m_parts->trailer = {};
+    m_parts->table.Clear();
+    auto fresh = std::make_unique<CFileParts>(*this);
+    fresh->version = m_parts->version;
+    fresh->name = std::move(m_parts->name);
+    m_parts = std::move(fresh);
 }
 
 CIndirectPtr CFile::NewObject() {
-    return GetObject(std::max(m_state->table.GetCount(), 1u)).GetIndirect();
+    return GetObject(std::max(m_parts->table.GetCount(), 1u)).GetIndirect();
 }
 
 CObjectPtr CFile::GetObject(std::uint32_t number, std::uint32_t generation) {
-    CXRefTable& table = m_state->table;
+    CXRefTable& table = m_parts->table;
     if (CObjectPtr known = table.GetObject(number, generation)) return known;
     if (number != 0) table.SetEntry(number, generation, CXRefTable::kNoPosition);
     CObjectPtr object = table.GetObject(number, generation);
@@ -67,232 +141,136 @@ CObjectPtr CFile::GetObject(std::uint32_t number, std::uint32_t generation) {
 }
 
 CIndirectPtr CFile::GetInputObject(std::uint32_t number, std::uint32_t generation) {
-    return m_state->table.GetObject(number, generation);
-}
-
-bool CFile::LoadObject(CIndirectObject& object) {
-    State& s = *m_state;
-    const common::DepthGuard level(s.loadDepth, kDeepestLoad);
-    if (!level.Ok() || !s.parser) return false;
-    const std::uint32_t number = object.GetId().number;
-    const auto isCompressed = [&] { return s.table.GetEntry(number).kind == CXRefTable::Kind::Compressed; };
-    if (isCompressed() && IsLocked()) return false; // to be tried again with the password
-    const auto read = [&] {
-        if (isCompressed()) return ReadCompressedObject(object);
-        // What has been written lately may still wait in the generator's buffer.
-        if (s.generator && s.table.GetPosition(number) >= s.originalEnd) s.generator->Flush();
-        return s.parser->ReadIndirectObject(object);
-    };
-    if (read()) return true;
-    if (!RecoverObject(number) || !read()) return false;
-    Report(std::make_unique<CError>(PDF_W_XREFOFF, number));
-    return true;
-}
-
-bool CFile::ReadCompressedObject(CIndirectObject& object) {
-    State& s = *m_state;
-    const CXRefTable::Entry& entry = s.table.GetEntry(object.GetId().number);
-    const std::uint32_t index = entry.streamIndex;
-    // The reader must outlive the cache's interest in it: reading may fetch other object streams.
-    const std::shared_ptr<CObjectStream> stream = s.objectStreams.Get(entry.streamNumber, [&] {
-        const bool isPlain = s.table.GetEntry(entry.streamNumber).kind == CXRefTable::Kind::Used;
-        return isPlain ? s.table.GetObject(entry.streamNumber, 0) : CObjectPtr();
-    });
-    if (stream && stream->ReadObject(object, index)) return true;
-    Report(std::make_unique<CError>(PDF_W_XREFOFF, object.GetId().number));
-    return false;
-}
-
-// Encrypted, and nobody has given the password yet.
-bool CFile::IsLocked() const {
-    const CSecurityHandler* handler = GetSecurityHandler();
-    return m_state->encrypt && !(handler && handler->HasKey());
+    return m_parts->table.GetObject(number, generation);
 }
 
 CObjectPtr CFile::GetRoot() const {
-    return m_state->root;
+    return m_parts->trailer.root;
 }
 CObjectPtr CFile::GetInfo() const {
-    return m_state->info;
+    return m_parts->trailer.info;
 }
 CObjectPtr CFile::GetEncrypt() const {
-    return m_state->encrypt;
+    return m_parts->trailer.encrypt;
 }
 void CFile::SetRoot(const CObjectPtr& root) {
-    m_state->root = root;
+    m_parts->trailer.root = root;
 }
 void CFile::SetInfo(const CObjectPtr& info) {
-    m_state->info = info;
+    m_parts->trailer.info = info;
 }
 const std::array<CString, 2>& CFile::GetID() const {
-    return m_state->id;
+    return m_parts->trailer.id;
 }
 std::uint32_t CFile::GetObjectCount() const {
-    return m_state->table.GetCount();
+    return m_parts->table.GetCount();
 }
 
 bool CFile::Authenticate(const CTextString& password) {
-    State& s = *m_state;
-    if (!s.encrypt) return true;
-    if (!s.source->handler) s.source->handler = CSecurityHandler::Create(*this);
-    if (!s.source->handler) return false;
-    if (!s.source->handler->Authenticate(password)) {
+    if (!m_parts->trailer.encrypt) return true;
+    std::shared_ptr<CSecurityHandler>& handler = m_parts->source->handler;
+    if (!handler) handler = CSecurityHandler::Create(*this);
+    if (!handler) return false;
+    if (!handler->Authenticate(password)) {
         Report(std::make_unique<CError>(PDF_E_PASSWORD));
         return false;
     }
-    // What was read until now holds encrypted strings, or couldn't be read at all.
-    s.objectStreams.Clear();
-    s.table.UnloadObjects();
-    if (s.isRebuilt) {
-        EnterObjectStreams();
-        TakeRecoveredObjects();
-        s.table.UnloadObjects();
-    }
-    if (!CanReadRoot()) {
-        Report(std::make_unique<CError>(PDF_E_ROOT));
-        return false;
-    }
-    if (const CIndirectPtr metadata = s.root["Metadata"].GetIndirect())
-        s.source->handler->SetMetadataObject(metadata->GetId());
+    if (!m_parts->reader.ReadAgain()) return false;
+    if (const CIndirectPtr metadata = GetRoot()["Metadata"].GetIndirect())
+        handler->SetMetadataObject(metadata->GetId());
     ReadCatalogVersion();
     return true;
 }
 
+bool CFile::IsLocked() const {
+    const CSecurityHandler* handler = GetSecurityHandler();
+    return m_parts->trailer.encrypt && !(handler && handler->HasKey());
+}
+
 // The dictionary that describes the encryption is written before there is any.
 bool CFile::SetEncryption(std::unique_ptr<CSecurityHandler> handler) {
-    State& s = *m_state;
     if (!handler || !handler->HasKey()) {
         Report(std::make_unique<CError>(PDF_E_ENCPARAM));
         return false;
     }
-    s.source->handler.reset();
-    if (const CVersion::Number needed = handler->GetRequiredVersion(); s.fileVersion < needed)
+    m_parts->source->handler.reset();
+    if (const CVersion::Number needed = handler->GetRequiredVersion(); m_parts->header.version < needed)
         SetVersion(needed.major, needed.minor);
-    s.encrypt = handler->GetEncryptDictionary(*this);
-    if (!s.encrypt || (s.encrypt.IsIndirect() && !s.encrypt.GetIndirect()->Store())) return false;
-    s.source->handler = std::move(handler);
+    m_parts->trailer.encrypt = handler->GetEncryptDictionary(*this);
+    if (!m_parts->trailer.encrypt ||
+        (m_parts->trailer.encrypt.IsIndirect() && !m_parts->trailer.encrypt.GetIndirect()->Store()))
+        return false;
+    m_parts->source->handler = std::move(handler);
     return true;
 }
 
 CSecurityHandler* CFile::GetSecurityHandler() const {
-    return m_state->source->handler.get();
+    return m_parts->source->handler.get();
 }
 
 CVersion::Number CFile::GetFileVersion() const {
-    return m_state->fileVersion;
+    return m_parts->header.version;
 }
 bool CFile::HasBinaryComment() const {
-    return m_state->hasBinaryComment;
+    return m_parts->header.hasBinaryComment;
 }
 CVersion& CFile::GetVersion() {
-    return m_state->version;
+    return m_parts->version;
 }
 
 void CFile::SetVersion(std::uint32_t major, std::uint32_t minor) {
-    State& s = *m_state;
     if (major != 1 || minor > 7) return;
     const CVersion::Number version{major, minor};
-    if (s.isHeaderWritten && s.fileVersion < version) {
-        if (s.root)
-            s.root.AddEntry("Version", Make<CNameObject>(Format("%u.%u", version.major, version.minor)));
-        if (s.fileVersion < CVersion::Number{1, 4})
-            BSE::Trace(BSE::TraceSeverity::Information, kComponent, "Upgrading PDF version from %s.",
-                       Format("%u.%u", s.fileVersion.major, s.fileVersion.minor));
+    if (m_parts->writer.HasHeader() && m_parts->header.version < version) {
+        if (m_parts->trailer.root)
+            m_parts->trailer.root.AddEntry("Version",
+                                           Make<CNameObject>(Format("%u.%u", version.major, version.minor)));
+        if (m_parts->header.version < CVersion::Number{1, 4})
+            BSE::Trace(BSE::TraceSeverity::Information, kComponent, "Upgrading PDF version from %m_parts->",
+                       Format("%u.%u", m_parts->header.version.major, m_parts->header.version.minor));
     }
-    s.fileVersion = version;
+    m_parts->header.version = version;
 }
 
 void CFile::SetLinearize(bool linearize) {
-    m_state->linearize = linearize;
+    m_parts->linearize = linearize;
+}
+
+void CFile::ReadCatalogVersion() {
+    const auto version = CVersion::ParseNumber(m_parts->trailer.root["Version"].GetName());
+    if (version && *version >= m_parts->header.version) m_parts->header.version = *version;
+
+    const bool isKnown = m_parts->header.version.major == 1 && m_parts->header.version.minor <= 7;
+    const bool isAsClaimed =
+        m_parts->version.GetCode() == 0 || m_parts->version.GetVersion() >= m_parts->header.version;
+    const BSE::CErrorHandler* handler = GetErrorHandler();
+    if ((!isKnown || !isAsClaimed) && handler && handler->GetReportLevel() == BSE::ReportLevel::Everything)
+        Report(std::make_unique<CError>(PDF_I_VERSION));
 }
 
 BSE::CByteStreamPtr CFile::GetStream() const {
-    return m_state->stream;
+    return m_parts->source->input;
 }
 bool CFile::HasValidStream() const {
-    return m_state->stream.IsValid();
+    return m_parts->source->input.IsValid();
 }
 std::u16string CFile::GetName() const {
-    if (!m_state->name.empty() || !m_state->stream) return m_state->name;
-    return m_state->stream->GetName();
+    if (!m_parts->name.empty() || !m_parts->source->input) return m_parts->name;
+    return m_parts->source->input->GetName();
 }
 void CFile::SetFileName(std::u16string_view name) {
-    m_state->name = name;
+    m_parts->name = name;
 }
 
 bool CFile::CheckInput() {
-    const BSE::CByteStreamPtr& stream = m_state->stream;
-    if (stream && !stream->HasFailed() && stream->GetLength() >= m_state->inputLength) return true;
+    const BSE::CByteStreamPtr& stream = m_parts->source->input;
+    if (stream && !stream->HasFailed() && stream->GetLength() >= m_parts->inputLength) return true;
     Report(std::make_unique<CError>(BSE_E_STREAM_LENGTH));
     return false;
 }
 
-CXRefTable& CFile::GetXRefTable() {
-    return m_state->table;
-}
-std::int64_t CFile::GetHeaderOffset() const {
-    return m_state->headerOffset;
-}
-bool CFile::IsTableComplete() const {
-    return m_state->isTableComplete;
-}
-CRecentValues& CFile::GetRecentValues() {
-    return m_state->recentValues;
-}
-const std::shared_ptr<CStreamSource>& CFile::GetStreamSource() const {
-    return m_state->source;
-}
-
-void CFile::AddSourceFile(CFile& source) {
-    const auto isSource = [&](const State::Source& entry) { return entry.file == &source; };
-    if (std::ranges::none_of(m_state->sources, isSource)) m_state->sources.push_back({&source, {}});
-    std::vector<CFile*>& targets = source.m_state->targets;
-    if (std::ranges::find(targets, this) == targets.end()) targets.push_back(this);
-}
-
-void CFile::RemoveSourceFile(CFile& source) {
-    std::erase_if(m_state->sources, [&](const State::Source& entry) { return entry.file == &source; });
-    std::erase(source.m_state->targets, this);
-}
-
-// Null, with a trace, for a file that nothing is copied from.
-CObjectMap* CFile::FindMap(const CFile* source) {
-    if (!source) {
-        BSE::Trace(BSE::TraceSeverity::Error, kComponent, "Invalid file.");
-        return nullptr;
-    }
-    for (State::Source& entry : m_state->sources)
-        if (entry.file == source) return &entry.map;
-    BSE::Trace(BSE::TraceSeverity::Error, kComponent, "Input file not found.");
-    return nullptr;
-}
-
-CIndirectPtr CFile::FindMappedObject(CFile* source, std::uint32_t number) {
-    const CObjectMap* map = FindMap(source);
-    if (!map) return {};
-    if (number == 0) {
-        BSE::Trace(BSE::TraceSeverity::Error, kComponent, "Invalid object number %d.", number);
-        return {};
-    }
-    const std::uint32_t target = map->Get(number);
-    return target != 0 ? GetInputObject(target) : CIndirectPtr();
-}
-
-CFile::Mapped CFile::MapObject(CFile* source, std::uint32_t number) {
-    if (const CIndirectPtr known = FindMappedObject(source, number)) return {known, false};
-    CObjectMap* map = number != 0 ? FindMap(source) : nullptr;
-    if (!map) return {};
-    const CIndirectPtr object = NewObject();
-    map->Set(number, object.GetObjNumber());
-    return {object, true};
-}
-
-void CFile::SetMappedNumber(CFile* source, std::uint32_t number, std::uint32_t target) {
-    if (CObjectMap* map = source && number != 0 ? FindMap(source) : nullptr) map->Set(number, target);
-}
-
-void CFile::UnmapObject(CFile* source, const CObjectPtr& object) {
-    SetMappedNumber(source, object.GetObjNumber(), 0);
+CCopyMap& CFile::GetCopyMap() {
+    return m_parts->copies;
 }
 
 } // namespace PDF

@@ -2,33 +2,25 @@
 #pragma once
 
 #include "base/errorcontext.h"
+#include "pdf/core/copymap.h"
 #include "pdf/core/indirect.h"
 #include "pdf/core/version.h"
 
 #include <array>
 #include <cstdint>
 #include <memory>
-#include <span>
 #include <string>
-#include <vector>
-
-namespace PDL {
-struct PDProtection;
-}
 
 namespace PDF {
 
-class CObjectMap;
-class CRecentValues;
 class CSecurityHandler;
-class CXRefTable;
-struct CStreamSource;
+struct CFileParts;
+
+// What a file begins with: "%PDF-" or "%FDF-".
+enum class FileMarker { PDF, FDF };
 
 // A file is empty, then opened or created, then closed, and can be used again. Objects of a file must not
 // outlive it, except copied streams, which hold on to the source's bytes themselves.
-//
-// Positions kept anywhere (in tables, objects, Prev entries) count from the "%PDF-" marker: bytes before it
-// are tolerated. Only the reads and writes of the stream itself add the header's offset.
 //
 // A new file is written as it grows: every stored object is appended at once and dropped from memory. Save
 // adds the cross-reference section; Close tells whether everything has reached the target.
@@ -55,9 +47,6 @@ public:
     [[nodiscard]] CObjectPtr GetObject(std::uint32_t number, std::uint32_t generation = 0);
     // Never makes an entry: empty for free and unknown numbers.
     [[nodiscard]] CIndirectPtr GetInputObject(std::uint32_t number, std::uint32_t generation = 0);
-    // For indirect objects: reads the value that belongs to them, appends what they hold.
-    bool LoadObject(CIndirectObject& object);
-    bool WriteObject(CIndirectObject& object);
 
     [[nodiscard]] CObjectPtr GetRoot() const;
     [[nodiscard]] CObjectPtr GetInfo() const;
@@ -70,6 +59,8 @@ public:
 
     // True for a file that isn't encrypted.
     bool Authenticate(const CTextString& password);
+    // Encrypted, and nobody has given the password yet.
+    [[nodiscard]] bool IsLocked() const;
     bool SetEncryption(std::unique_ptr<CSecurityHandler> handler);
     [[nodiscard]] CSecurityHandler* GetSecurityHandler() const;
 
@@ -90,64 +81,23 @@ public:
     // was opened. What was read until then may lack objects that the file has.
     bool CheckInput();
 
-    // Copying between files: each source object has one counterpart here, made on first request.
-    struct Mapped {
-        CIndirectPtr object;
-        bool isNew = false;
-    };
-    void AddSourceFile(CFile& source);
-    void RemoveSourceFile(CFile& source);
-    [[nodiscard]] Mapped MapObject(CFile* source, std::uint32_t number);
-    [[nodiscard]] CIndirectPtr FindMappedObject(CFile* source, std::uint32_t number);
-    void SetMappedNumber(CFile* source, std::uint32_t number, std::uint32_t target);
-    void UnmapObject(CFile* source, const CObjectPtr& object);
+    // Which objects were copied here from other files.
+    [[nodiscard]] CCopyMap& GetCopyMap();
 
     void AddContext(BSE::IError& error) override;
 
     // For the classes of this folder.
-    [[nodiscard]] CXRefTable& GetXRefTable();
-    [[nodiscard]] std::int64_t GetHeaderOffset() const;
-    bool RecoverObject(std::uint32_t number);
-    // False while the file is still being opened: references then make entries that a section may fill later.
-    [[nodiscard]] bool IsTableComplete() const;
-    [[nodiscard]] CRecentValues& GetRecentValues();
-    [[nodiscard]] const std::shared_ptr<CStreamSource>& GetStreamSource() const;
+    [[nodiscard]] CFileParts& GetParts() { return *m_parts; }
+
+protected:
+    // For files that have no cross-reference sections.
+    bool OpenByScan(BSE::CByteStreamPtr stream, FileMarker marker);
 
 private:
-    struct State;
-    struct Section;
-
-    bool SetStream(BSE::CByteStreamPtr stream, bool writable);
-    bool ReadStructure();
-    bool ReadSections(std::vector<Section>& sections);
-    bool ApplySections(const std::vector<Section>& sections);
-    std::int64_t GetLinearizedLength();
-    void TakeTrailer(const CObjectPtr& trailer, bool isLinearized);
-    void DropUndefinedObjects();
-    [[nodiscard]] bool CanReadRoot();
+    bool SetInput(const BSE::CByteStreamPtr& stream);
     void ReadCatalogVersion();
-    void ReportDamage(std::uint32_t code, std::int64_t position, std::string_view reason);
-    [[nodiscard]] bool WasDeleted(std::uint32_t number) const;
-    void ScanForObjects();
-    void EnterObjectStreams();
-    bool RebuildTable(bool hasSections);
-    template <typename Replaces>
-    void TakeObjects(const CXRefTable& from, Replaces replaces);
-    void TakeRecoveredObjects();
-    void TakeRecoveredTrailers();
-    bool FindCatalog();
-    bool ReadCompressedObject(CIndirectObject& object);
-    [[nodiscard]] bool IsLocked() const;
 
-    bool PrepareWriting();
-    void StoreChangedObjects();
-    bool Linearize(const BSE::CByteStreamPtr& output, const BSE::CByteStreamPtr& target,
-                   const PDL::PDProtection& protection);
-    [[nodiscard]] CObjectMap* FindMap(const CFile* source);
-    void ReportWriteError(const BSE::CByteStreamPtr& stream);
-    void Reset();
-
-    std::unique_ptr<State> m_state;
+    std::unique_ptr<CFileParts> m_parts;
 };
 
 } // namespace PDF

@@ -3,6 +3,7 @@
 #include "base/errorcodes.h"
 #include "common/characters.h"
 #include "pdf/core/file.h"
+#include "pdf/core/fileparts.h"
 #include "pdf/core/securityhandler.h"
 #include "pdf/core/streamobject.h"
 
@@ -28,11 +29,11 @@ void CFileParser::Expect(bool isRight, std::uint32_t warning) {
     if (m_isPDFA && !isRight) ReportCode(warning);
 }
 
-std::optional<CFileParser::Header> CFileParser::ReadHeader(bool isFDF) {
+std::optional<CFileParser::Header> CFileParser::ReadHeader(FileMarker marker) {
     CScanner& scanner = GetScanner();
     if (!scanner.Rewind()) return {};
     Header header;
-    header.position = scanner.FindLiteral(isFDF ? "%FDF-" : "%PDF-");
+    header.position = scanner.FindLiteral(marker == FileMarker::FDF ? "%FDF-" : "%PDF-");
     std::string line;
     std::optional<CVersion::Number> version;
     if (header.position >= 0 && scanner.ReadLine(line, 256)) {
@@ -264,7 +265,7 @@ CObjectPtr CFileParser::ReadTrailerDictionary() {
 bool CFileParser::ReadIndirectObject(CIndirectObject& object) {
     const std::uint32_t outer = SetObjectNumber(object.GetId().number);
     CObjectId id = object.GetId();
-    const bool isFound = ReadObjectHeader(GetFile()->GetXRefTable().GetPosition(id.number), true, id);
+    const bool isFound = ReadObjectHeader(GetFile()->GetParts().table.GetPosition(id.number), true, id);
     if (isFound) ReadValue(object, id, true);
     SetObjectNumber(outer);
     return isFound;
@@ -388,7 +389,7 @@ CObjectPtr CFileParser::ReadStream(CObjectId id, const CObjectPtr& dictionary, b
         length = m_streamEnds.FindLength(start, length);
         if (dictionary) dictionary.AddEntry("Length", Make<CIntegerObject>(length));
     }
-    CObjectPtr stream = Make<CEmbeddedStreamObject>(GetFile()->GetStreamSource(), id,
+    CObjectPtr stream = Make<CEmbeddedStreamObject>(GetFile()->GetParts().source, id,
                                                     GetStreamKind(dictionary), start, length);
     scanner.SetPos(start + length);
     scanner.GetToken();

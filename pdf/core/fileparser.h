@@ -9,6 +9,8 @@
 
 namespace PDF {
 
+enum class FileMarker;
+
 // Tolerates what real files get wrong: bytes before the header, a wrong Length, missing end keywords, loose
 // rows. What can't be read is reported; the file then looks for its objects itself.
 //
@@ -19,8 +21,8 @@ class CFileParser : public CParser {
 public:
     struct Header {
         std::int64_t position = 0; // in the input
-        CVersion::Number version;
-        bool hasBinaryComment = false;
+        CVersion::Number version{1, 4};
+        bool hasBinaryComment = true;
     };
     struct Trailer {
         CObjectPtr dictionary; // of a cross-reference stream the stream object
@@ -29,7 +31,7 @@ public:
 
     explicit CFileParser(CFile& file);
 
-    [[nodiscard]] std::optional<Header> ReadHeader(bool isFDF);
+    [[nodiscard]] std::optional<Header> ReadHeader(FileMarker marker);
     [[nodiscard]] std::optional<std::int64_t> FindStartXRef();
     // A classic section. False, without a report, when a cross-reference stream stands there.
     bool ReadXRefSection(std::int64_t position, CXRefTable& table);

@@ -7,6 +7,7 @@
 #include "common/characters.h"
 #include "common/hexdigit.h"
 #include "pdf/core/file.h"
+#include "pdf/core/fileparts.h"
 #include "pdf/core/securityhandler.h"
 #include "pdf/core/streamobject.h"
 #include "pdf/core/xref.h"
@@ -97,7 +98,7 @@ CGenerator::CGenerator(CFile& file, BSE::CByteStreamPtr output) : CGenerator(std
 }
 
 std::int64_t CGenerator::Tell() {
-    return m_output->GetPos() - (m_file ? m_file->GetHeaderOffset() : 0);
+    return m_output->GetPos() - (m_file ? m_file->GetParts().header.position : 0);
 }
 
 void CGenerator::WriteHeader() {
@@ -157,7 +158,7 @@ void CGenerator::WriteAlone(CIndirectObject& object) {
     m_output->WriteString("endobj\n");
     object.SetLoaded(value, stream);
     object.SetStored();
-    m_file->GetXRefTable().SetPosition(object.GetId().number, position);
+    m_file->GetParts().table.SetPosition(object.GetId().number, position);
     if (length) WriteAlone(*length);
 }
 
@@ -204,7 +205,7 @@ CObjectPtr CGenerator::WriteStream(CIndirectObject& object, const CObjectPtr& di
     m_output->WriteString("\nendstream\n");
 
     if (lengthObject) lengthObject->SetValueObject(Make<CIntegerObject>(written));
-    return Make<CEmbeddedStreamObject>(m_file->GetStreamSource(), object.GetId(), kind, start, written);
+    return Make<CEmbeddedStreamObject>(m_file->GetParts().source, object.GetId(), kind, start, written);
 }
 
 void CGenerator::WriteObject(const CObjectPtr& object, CObjectId owner) {

@@ -2,8 +2,7 @@
 
 #include "base/trace.h"
 #include "pdf/core/file.h"
-#include "pdf/core/recentvalues.h"
-#include "pdf/core/xref.h"
+#include "pdf/core/fileparts.h"
 
 namespace PDF {
 namespace {
@@ -16,7 +15,7 @@ CIndirectObject::CIndirectObject(CObjectId id, CFile* file, bool isNew)
     : CObject(ObjectType::Indirect), m_file(file), m_id(id), m_isDirty(isNew) {}
 
 CIndirectObject::~CIndirectObject() {
-    if (m_file) m_file->GetRecentValues().Remove(*this);
+    if (m_file) m_file->GetParts().recentValues.Remove(*this);
 }
 
 // The table's own reference is the last one: nobody uses the value then.
@@ -29,7 +28,7 @@ std::int32_t CIndirectObject::Release() {
     if (count == 0)
         delete this;
     else if (count == 1 && m_isLoaded && !IsDirty() && m_file)
-        m_file->GetRecentValues().Add(*this);
+        m_file->GetParts().recentValues.Add(*this);
     return count;
 }
 
@@ -42,7 +41,7 @@ void CIndirectObject::Resolve() {
 void CIndirectObject::Read() {
     if (m_isLoaded || m_isLoading || IsDirty() || !m_file) return;
     m_isLoading = true;
-    m_file->LoadObject(*this);
+    m_file->GetParts().reader.LoadObject(*this);
     m_isLoading = false;
     m_isLoaded = true; // what can't be read isn't tried again and again
 }
@@ -91,7 +90,7 @@ void CIndirectObject::SetDirty() {
 // The written value is dropped at once; who needs it again reads it back from the output.
 bool CIndirectObject::Store() {
     if (!IsDirty()) return true;
-    if (IsLocked() || !m_file || !m_file->WriteObject(*this)) return false;
+    if (IsLocked() || !m_file || !m_file->GetParts().writer.WriteObject(*this)) return false;
     Unload();
     return true;
 }
@@ -121,7 +120,7 @@ void CIndirectObject::SetMoved(bool isNew) {
 }
 
 void CIndirectObject::Detach() {
-    if (m_file) m_file->GetRecentValues().Remove(*this);
+    if (m_file) m_file->GetParts().recentValues.Remove(*this);
     m_file = nullptr;
     const CObjectRef value = std::move(m_value);
     const CObjectRef stream = std::move(m_stream);

@@ -4,6 +4,7 @@
 #include "base/unicode.h"
 #include "common/depthguard.h"
 #include "pdf/core/file.h"
+#include "pdf/core/fileparts.h"
 #include "pdf/core/securityhandler.h"
 
 #include <tuple>
@@ -50,14 +51,14 @@ CParser::CParser(CFile* file, BSE::CObjectPtr<BSE::CBufferedInputStream> input)
       m_countsFromHeader(false) {}
 
 bool CParser::Seek(std::int64_t position) {
-    const std::int64_t start = m_countsFromHeader ? m_file->GetHeaderOffset() : 0;
+    const std::int64_t start = m_countsFromHeader ? m_file->GetParts().header.position : 0;
     if (position >= 0 && m_scanner->SetPos(start + position)) return true;
     Report(std::make_unique<BSE::CError>(PDF_E_SETPOS));
     return false;
 }
 
 std::int64_t CParser::Tell() {
-    return m_scanner->GetPos() - (m_countsFromHeader ? m_file->GetHeaderOffset() : 0);
+    return m_scanner->GetPos() - (m_countsFromHeader ? m_file->GetParts().header.position : 0);
 }
 
 CObjectPtr CParser::ParseObject(CObjectId owner) {
@@ -206,9 +207,9 @@ CObjectPtr CParser::ParseReference() {
     if (number <= 0 || number > INT32_MAX) return {};
     const auto objectNumber = static_cast<std::uint32_t>(number);
     if (CObjectPtr known = m_file->GetInputObject(objectNumber, generation)) return known;
-    if (!m_file->IsTableComplete())
+    if (!m_file->GetParts().reader.IsTableComplete())
         return objectNumber < kFirstAbsurdNumber ? m_file->GetObject(objectNumber, generation) : CObjectPtr();
-    if (!m_file->RecoverObject(objectNumber)) return {};
+    if (!m_file->GetParts().reader.RecoverObject(objectNumber)) return {};
     CObjectPtr found = m_file->GetInputObject(objectNumber, generation);
     if (found) Report(std::make_unique<BSE::CError>(PDF_W_XREFOFF));
     return found;

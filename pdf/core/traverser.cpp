@@ -83,7 +83,7 @@ void CObjectCopier::SetFiles(CFile& source, CFile& target) {
     m_source = &source;
     m_target = &target;
     m_postponed.clear(); // an exception may have ended the last copy
-    target.AddSourceFile(source);
+    target.GetCopyMap().AddSourceFile(source);
 }
 
 CObjectPtr CObjectCopier::Traverse(const CObjectPtr& object) {
@@ -121,7 +121,7 @@ CObjectPtr CObjectCopier::DictEntry(const CObjectPtr& dictionary, std::string_vi
 
 // The counterpart is known before its value is copied: a circle of references ends there.
 CObjectPtr CObjectCopier::Indirect(const CObjectPtr& object) {
-    const auto [target, isNew] = m_target->MapObject(object.GetFile(), object.GetObjNumber());
+    const auto [target, isNew] = m_target->GetCopyMap().MapObject(object.GetFile(), object.GetObjNumber());
     if (!target || !isNew || target->IsLocked()) return target;
     CObjectLock lock(target); // nobody writes it before it has its value
     if (m_depth < kDeepest)

@@ -65,6 +65,16 @@ public:
     // Forgets all values that can be read again.
     void UnloadObjects();
 
+    // Takes over the objects of another table for which `replaces(number, ourEntry)` says so.
+    template <typename Replaces>
+    void TakeObjects(const CXRefTable& from, Replaces replaces) {
+        for (std::uint32_t number = 1; number < from.GetCount(); ++number) {
+            const Entry& entry = from.GetEntry(number);
+            const bool isObject = entry.kind == Kind::Used || entry.kind == Kind::Compressed;
+            if (isObject && replaces(number, GetEntry(number))) SetEntry(number, entry);
+        }
+    }
+
     // Enters the rows of a cross-reference stream that stands at `section`.
     bool ReadXRefStream(const CObjectPtr& stream, std::int64_t section);
 

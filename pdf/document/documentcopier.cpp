@@ -47,8 +47,8 @@ bool CDocumentCopier::BeginCopy() {
     SetFiles(m_input.GetFile(), m_output.GetFile());
     m_missingPage.Reset();
     m_reservedPages.clear();
-    GetTarget().SetMappedNumber(&GetSource(), m_input.GetCatalog().GetObjNumber(),
-                                m_output.GetCatalog().GetObjNumber());
+    GetTarget().GetCopyMap().SetMappedNumber(&GetSource(), m_input.GetCatalog().GetObjNumber(),
+                                             m_output.GetCatalog().GetObjNumber());
     if (!CopyInfo()) return false;
     for (const auto& [key, value] : m_infoEntries) m_output.GetMetadata().SetInfoEntry(key, value);
     return true;
@@ -85,12 +85,12 @@ void CDocumentCopier::ReservePages(int first, int last) {
     CFile& target = m_output.GetFile();
     const std::uint32_t root = m_output.GetCatalog()["Pages"].GetObjNumber();
     for (const std::uint32_t node : m_input.GetPageTree()->GetNodes())
-        target.SetMappedNumber(&source, node, root);
+        target.GetCopyMap().SetMappedNumber(&source, node, root);
     for (int number = first; number <= last; ++number)
-        target.UnmapObject(&source, m_input.GetPageTree()->GetPage(number));
+        target.GetCopyMap().UnmapObject(&source, m_input.GetPageTree()->GetPage(number));
     for (int number = first; number <= last; ++number) {
         const std::uint32_t page = m_input.GetPageTree()->GetPage(number).GetObjNumber();
-        if (const auto [object, isNew] = target.MapObject(&source, page); isNew)
+        if (const auto [object, isNew] = target.GetCopyMap().MapObject(&source, page); isNew)
             m_reservedPages[object.GetObjNumber()] = CObjectLock(object);
     }
 }

@@ -142,10 +142,10 @@ void CBTree::CreateLevelAbove() {
 }
 
 CIndirectPtr CBTree::CreatePage(const CObjectPtr& source) {
-    CIndirectPtr page = m_file.MapObject(source.GetFile(), source.GetObjNumber()).object;
+    CIndirectPtr page = m_file.GetCopyMap().MapObject(source.GetFile(), source.GetObjNumber()).object;
     if (page && !page->IsDirty()) { // the source stands in its tree a second time
-        m_file.UnmapObject(source.GetFile(), source);
-        page = m_file.MapObject(source.GetFile(), source.GetObjNumber()).object;
+        m_file.GetCopyMap().UnmapObject(source.GetFile(), source);
+        page = m_file.GetCopyMap().MapObject(source.GetFile(), source.GetObjNumber()).object;
     }
     if (!page) return page;
     m_newPage = CObjectLock(page);

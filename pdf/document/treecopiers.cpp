@@ -66,9 +66,10 @@ CObjectPtr CTreeCopier::CopyTree(const CObjectPtr& root) {
 
 // References to it must not write it before its time.
 CObjectLock CTreeCopier::CopyNode(const CObjectPtr& source) {
-    CObjectLock target(source.IsIndirect()
-                           ? GetTarget().MapObject(source.GetFile(), source.GetObjNumber()).object
-                           : GetTarget().NewObject());
+    CObjectLock target(
+        source.IsIndirect()
+            ? GetTarget().GetCopyMap().MapObject(source.GetFile(), source.GetObjNumber()).object
+            : GetTarget().NewObject());
     if (!target.GetObject()) return target;
     const CObjectPtr copy = Make<CDictionaryObject>();
     constexpr std::string_view links[] = {"First", "Last", "Next", "Prev", "Parent"};
@@ -95,7 +96,7 @@ CObjectPtr CListCopier::CopyBeads(const CObjectPtr& bead) {
     std::unordered_set<std::uint32_t> seen;
     for (CObjectPtr next = bead; next.IsIndirect() && next.IsDictionary(); next = next["N"]) {
         if (!seen.insert(next.GetObjNumber()).second) break;
-        const auto [target, isNew] = GetTarget().MapObject(next.GetFile(), next.GetObjNumber());
+        const auto [target, isNew] = GetTarget().GetCopyMap().MapObject(next.GetFile(), next.GetObjNumber());
         if (!target || (ring.empty() && !isNew)) return target;
         ring.push_back({next, CObjectLock(target)});
     }
@@ -105,7 +106,8 @@ CObjectPtr CListCopier::CopyBeads(const CObjectPtr& bead) {
         const CObjectPtr copy = Make<CDictionaryObject>();
         for (const auto& [key, value] : Entries(source)) {
             if (key == "P")
-                copy.AddEntry(key, GetTarget().FindMappedObject(value.GetFile(), value.GetObjNumber()));
+                copy.AddEntry(
+                    key, GetTarget().GetCopyMap().FindMappedObject(value.GetFile(), value.GetObjNumber()));
             else if (key != "N" && key != "V")
                 copy.AddEntry(key, DictEntry(source, key, value));
         }

@@ -82,7 +82,7 @@ protected:
     CObjectPtr Indirect(const CObjectPtr& object) override {
         if (!object["Subtype"].IsName("Form") || !object["Resources"])
             return CDocumentCopier::Indirect(object);
-        const auto [mapped, isNew] = GetTarget().MapObject(&GetSource(), object.GetObjNumber());
+        const auto [mapped, isNew] = GetTarget().GetCopyMap().MapObject(&GetSource(), object.GetObjNumber());
         if (!isNew) return mapped;
         const CContent content =
             Rewrite(object.GetDecodedStream(), object["Resources"], CRect(object["BBox"]), true);

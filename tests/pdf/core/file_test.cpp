@@ -191,16 +191,16 @@ TEST(Copies, KnowEachObjectOnce) {
     CFile target;
     ASSERT_TRUE(source.Open(MakeMemory(SpellFile({"<</Type/Catalog>>", "7"}))));
     ASSERT_TRUE(target.Create(BSE::MakeObject<BSE::CMemoryStream>()));
-    EXPECT_FALSE(target.MapObject(&source, 2).object) << "not registered";
-    target.AddSourceFile(source);
-    const CFile::Mapped first = target.MapObject(&source, 2);
+    EXPECT_FALSE(target.GetCopyMap().MapObject(&source, 2).object) << "not registered";
+    target.GetCopyMap().AddSourceFile(source);
+    const CCopyMap::Mapped first = target.GetCopyMap().MapObject(&source, 2);
     EXPECT_TRUE(first.isNew);
-    EXPECT_FALSE(target.MapObject(&source, 2).isNew);
-    EXPECT_EQ(target.FindMappedObject(&source, 2), first.object);
-    target.UnmapObject(&source, source.GetObject(2));
-    EXPECT_FALSE(target.FindMappedObject(&source, 2));
+    EXPECT_FALSE(target.GetCopyMap().MapObject(&source, 2).isNew);
+    EXPECT_EQ(target.GetCopyMap().FindMappedObject(&source, 2), first.object);
+    target.GetCopyMap().UnmapObject(&source, source.GetObject(2));
+    EXPECT_FALSE(target.GetCopyMap().FindMappedObject(&source, 2));
     source.Close();
-    EXPECT_FALSE(target.FindMappedObject(&source, 2));
+    EXPECT_FALSE(target.GetCopyMap().FindMappedObject(&source, 2));
 }
 
 TEST(Versions, CombineToWhatBothAllow) {

@@ -163,6 +163,19 @@ TEST(HybridFiles, ShowTheirHiddenObjects) {
     EXPECT_EQ(ReadObject(text, 2), "hidden");
 }
 
+TEST(FilesWithoutSections, OpenByAScan) {
+    struct CFormData : CFile {
+        bool Open(BSE::CByteStreamPtr stream, bool) override {
+            return OpenByScan(std::move(stream), FileMarker::FDF);
+        }
+    } file;
+    const std::string text = "%FDF-1.2\n1 0 obj\n<</FDF<</F(a.pdf)/Annots[2 0 R]>>>>\nendobj\n"
+                             "2 0 obj\n<</Page 3>>\nendobj\ntrailer\n<</Root 1 0 R>>\n%%EOF\n";
+    ASSERT_TRUE(file.Open(MakeMemory(text), false));
+    EXPECT_EQ(file.GetRoot()["FDF"]["Annots"][0]["Page"].GetInteger(), 3);
+    EXPECT_FALSE(file.Open(MakeMemory(kFile), false));
+}
+
 TEST(HostileFiles, EndInTime) {
     const std::string compressed = SpellCompressedFile();
     const std::size_t section = kFile.rfind("xref\n0 4");

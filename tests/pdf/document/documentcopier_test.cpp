@@ -242,7 +242,7 @@ TEST(ListCopier, ClosesRingsOfBeads) {
     CFile target;
     ASSERT_TRUE(target.Create(BSE::MakeObject<BSE::CMemoryStream>()));
     CListCopier copier(source, target);
-    const CObjectPtr page = target.MapObject(&source, 6).object;
+    const CObjectPtr page = target.GetCopyMap().MapObject(&source, 6).object;
     page.AddEntry("Type", Make<CNameObject>("Page"));
     const CObjectPtr thread = copier.CopyThread(source.GetObject(2));
     const CObjectPtr first = thread["F"];

@@ -1,0 +1,282 @@
+#include "pdf/core/filereader.h"
+
+#include "base/errorcodes.h"
+#include "base/trace.h"
+#include "common/depthguard.h"
+#include "pdf/core/error.h"
+#include "pdf/core/file.h"
+#include "pdf/core/fileparts.h"
+
+#include <algorithm>
+#include <set>
+
+namespace PDF {
+namespace {
+
+constexpr std::string_view kComponent = "PDF File";
+// An object that is read may need another one: its Length, its object stream and what describes that.
+constexpr int kDeepestLoad = 20;
+
+} // namespace
+
+void CFileReader::Create() {
+    m_parser = std::make_unique<CFileParser>(m_file);
+}
+
+bool CFileReader::ReadHeader(FileMarker marker) {
+    CFileParts& parts = m_file.GetParts();
+    m_parser = std::make_unique<CFileParser>(m_file);
+    const auto header = m_parser->ReadHeader(marker);
+    if (!header) return false;
+    parts.header = *header;
+    m_revision.end = parts.source->input->GetLength() - header->position;
+    return true;
+}
+
+bool CFileReader::Open() {
+    if (!ReadHeader(FileMarker::PDF)) return false;
+    std::vector<Section> sections;
+    const bool areAllRead = ReadSections(sections);
+    const bool areAllApplied = ApplySections(sections);
+
+    CTableRecovery::History history;
+    for (const Section& section : sections) {
+        history.sections.push_back(section.position);
+        if (section.position < m_revision.section)
+            history.lastUpdate = std::max(history.lastUpdate, section.position);
+    }
+    const bool hasWrongNumbers = !m_file.GetParts().table.HasObjectZero();
+    if (hasWrongNumbers) m_file.Report(std::make_unique<CError>(PDF_E_TRAILER));
+    history.hasWrongNumbers = hasWrongNumbers;
+    m_recovery.SetHistory(std::move(history));
+
+    DropUndefinedObjects();
+    m_isTableComplete = true;
+    if (areAllRead && areAllApplied && !hasWrongNumbers && CanReadRoot()) return true;
+    // The marker that was found may be that of an embedded file, the real one lost.
+    if (sections.empty() && !m_recovery.HasScanned()) m_file.GetParts().header.position = 0;
+    return RebuildTable();
+}
+
+bool CFileReader::OpenByScan(FileMarker marker) {
+    return ReadHeader(marker) && RebuildTable();
+}
+
+// Follows the chain from the newest section to the oldest. False when it breaks off, or doesn't begin at the
+// file's last update.
+bool CFileReader::ReadSections(std::vector<Section>& sections) {
+    const std::int64_t linearizedLength = GetLinearizedLength();
+    const bool isLinearized = linearizedLength == m_file.GetStream()->GetLength();
+    const auto fail = [&](std::uint32_t code, std::int64_t position, std::string_view reason) {
+        ReportDamage(code, position, reason);
+        return false;
+    };
+    const auto start = m_parser->FindStartXRef();
+    if (!start) return false;
+    m_revision.section = *start;
+    bool isNewest = true;
+    std::set<std::int64_t> visited;
+    for (std::int64_t position = *start; position > 0 || isNewest;) {
+        if (!visited.insert(position).second)
+            return fail(PDF_E_XREF, position, "the chain leads in a circle");
+        const CFileParser::Trailer trailer = m_parser->ReadTrailer(position);
+        if (!trailer.dictionary) return fail(PDF_E_XREF, position, "no section there");
+        const CObjectPtr& dictionary = trailer.dictionary;
+        const bool hasRoot = dictionary["Root"] || (isLinearized && m_file.GetRoot());
+        const bool isPlausible =
+            hasRoot || (!isLinearized && (dictionary["Size"].IsNumber() || dictionary["Prev"].IsNumber()));
+        if (!dictionary.IsDictionary() || !isPlausible)
+            return fail(PDF_E_TRAILER, position, "neither Root, Size nor Prev");
+        if (isNewest && !isLinearized) {
+            // A damaged `startxref` or end-of-file marker leads to that of an older revision.
+            CScanner& scanner = m_parser->GetScanner();
+            scanner.SetPos(std::max(scanner.GetPos(), linearizedLength));
+            if (scanner.FindLiteral("obj") >= 0)
+                return fail(PDF_W_CORRUPT, position, "objects behind the last section");
+        }
+        TakeTrailer(dictionary, isLinearized);
+
+        Section section{position, trailer.isStream ? dictionary : CObjectPtr(), {}, 0};
+        if (isNewest)
+            m_kind = trailer.isStream ? XRefKind::Stream : XRefKind::Table;
+        else if ((m_kind == XRefKind::Stream) != trailer.isStream)
+            BSE::Trace(BSE::TraceSeverity::Information, kComponent, "File XRef type %d contains XRef %s.",
+                       static_cast<int>(m_kind), trailer.isStream ? "stream" : "table");
+        if (const std::int64_t hidden = dictionary["XRefStm"].GetInteger64();
+            hidden > 0 && visited.insert(hidden).second)
+            ReadHiddenStream(section, hidden);
+        sections.push_back(std::move(section));
+        position = dictionary["Prev"].GetInteger64(-1);
+        isNewest = false;
+    }
+    return true;
+}
+
+void CFileReader::ReadHiddenStream(Section& section, std::int64_t position) {
+    if (m_kind == XRefKind::Stream)
+        BSE::Trace(BSE::TraceSeverity::Information, kComponent, "File XRef type %d contains XRefStm entry.",
+                   static_cast<int>(m_kind));
+    const CFileParser::Trailer trailer = m_parser->ReadTrailer(position);
+    if (!trailer.isStream || !trailer.dictionary) return;
+    section.hiddenStream = trailer.dictionary;
+    section.hiddenPosition = position;
+    if (m_kind == XRefKind::Table) m_kind = XRefKind::Hybrid;
+}
+
+// The length that a linearized file had when it was made; 0 for other files.
+std::int64_t CFileReader::GetLinearizedLength() {
+    const CSilence silence(m_file);
+    const CObjectPtr first = m_parser->ReadIndirectObjectAt(0);
+    const std::int64_t length = first["Linearized"].GetReal() >= 1 ? first["L"].GetInteger64() : 0;
+    return length <= m_file.GetStream()->GetLength() ? std::max<std::int64_t>(length, 0) : 0;
+}
+
+void CFileReader::TakeTrailer(const CObjectPtr& trailer, bool isLinearized) {
+    CFileParts::Trailer& ours = m_file.GetParts().trailer;
+    if (!ours.root) ours.root = trailer["Root"];
+    if (!ours.encrypt) ours.encrypt = trailer["Encrypt"];
+    if (!ours.info) ours.info = trailer["Info"];
+    const CObjectPtr id = trailer["ID"];
+    if (id.GetSize() != 2 || !id.IsArray()) return;
+    const std::array<CString, 2> itsId{id[0].GetString(), id[1].GetString()};
+    if (ours.id[0].IsEmpty())
+        ours.id = itsId;
+    else if (m_file.GetVersion().GetPart() == 1 && isLinearized && ours.id != itsId)
+        m_file.Report(std::make_unique<CError>(PDF_W_LINEARID));
+}
+
+// Oldest first: newer rows replace older ones. A damaged section doesn't keep the newer ones from being read.
+bool CFileReader::ApplySections(const std::vector<Section>& sections) {
+    CXRefTable& table = m_file.GetParts().table;
+    bool areAllRead = true;
+    for (auto section = sections.rbegin(); section != sections.rend(); ++section) {
+        bool isRead = false;
+        if (section->stream) {
+            isRead = m_parser->ReadXRefStream(section->stream, section->position, table);
+        } else {
+            CXRefTable hidden(m_file);
+            if (section->hiddenStream)
+                m_parser->ReadXRefStream(section->hiddenStream, section->hiddenPosition, hidden);
+            table.TakeObjects(hidden, [](std::uint32_t, const CXRefTable::Entry&) { return true; });
+            isRead = m_parser->ReadXRefSection(section->position, table);
+            // The table lists hidden objects as free (ISO 32000-1, 7.5.8.4).
+            table.TakeObjects(hidden, [&](std::uint32_t, const CXRefTable::Entry& known) {
+                return known.kind == CXRefTable::Kind::Free && known.position == section->position;
+            });
+        }
+        if (isRead) continue;
+        ReportDamage(PDF_E_XREF, section->position, "the rows can't be read");
+        areAllRead = false;
+    }
+    m_revision.hasXRefStreams = m_kind == XRefKind::Stream;
+    return areAllRead;
+}
+
+// References in trailers make entries before the sections are read. Those that no section defined lead
+// nowhere.
+void CFileReader::DropUndefinedObjects() {
+    CFileParts& parts = m_file.GetParts();
+    for (std::uint32_t number = 1; number < parts.table.GetCount(); ++number) {
+        const CXRefTable::Entry& entry = parts.table.GetEntry(number);
+        if (entry.kind == CXRefTable::Kind::Used && entry.position < 0) parts.table.DeleteEntry(number);
+    }
+    for (CObjectPtr* object : {&parts.trailer.root, &parts.trailer.info, &parts.trailer.encrypt})
+        if (object->IsIndirect() && !object->GetFile()) object->Reset();
+}
+
+// A catalog among encrypted compressed objects can't be read before there is a password.
+bool CFileReader::CanReadRoot() {
+    CFileParts& parts = m_file.GetParts();
+    const CObjectPtr& root = parts.trailer.root;
+    if (!root) return false;
+    const bool isCompressed = parts.table.GetEntry(root.GetObjNumber()).kind == CXRefTable::Kind::Compressed;
+    return (isCompressed && m_file.IsLocked()) || root.IsDictionary();
+}
+
+void CFileReader::ReportDamage(std::uint32_t code, std::int64_t position, std::string_view reason) {
+    auto error = std::make_unique<CError>(code);
+    error->GetProperties().SetInt64("Offset", position);
+    error->GetProperties().SetText("Reason", reason);
+    m_file.Report(std::move(error));
+}
+
+// Trailers come before compressed objects: they tell whether these are encrypted.
+bool CFileReader::RebuildTable() {
+    CFileParts& parts = m_file.GetParts();
+    CFileParts::Trailer& ours = parts.trailer;
+    m_isTableComplete = false;
+    m_revision.section = 0;
+    m_recovery.TakeObjects();
+    const CTableRecovery::Trailer found = m_recovery.FindTrailer();
+    if (found.dictionary) {
+        ours.root.Reset();
+        if (found.dictionary["Encrypt"]) ours.encrypt.Reset();
+        if (found.dictionary["ID"]) ours.id = {};
+        TakeTrailer(found.dictionary, false);
+    }
+    if (found.info) ours.info = found.info;
+    m_recovery.TakeCompressedObjects(*m_parser);
+    DropUndefinedObjects();
+    parts.table.UnloadObjects();
+    m_isTableComplete = true;
+    if (CanReadRoot()) return true;
+    ours.root = ours.encrypt ? CObjectPtr() : m_recovery.FindCatalog();
+    if (ours.root) return true;
+    m_file.Report(std::make_unique<CError>(m_recovery.HasTrailers() ? PDF_E_ROOT : PDF_E_TRAILER));
+    return false;
+}
+
+bool CFileReader::ReadAgain() {
+    CXRefTable& table = m_file.GetParts().table;
+    m_objectStreams.Clear();
+    table.UnloadObjects();
+    if (m_recovery.IsRebuilt()) {
+        m_recovery.TakeCompressedObjects(*m_parser);
+        table.UnloadObjects();
+    }
+    if (CanReadRoot()) return true;
+    m_file.Report(std::make_unique<CError>(PDF_E_ROOT));
+    return false;
+}
+
+bool CFileReader::RecoverObject(std::uint32_t number) {
+    if (!m_isTableComplete) return false;
+    const CScannerMark mark(m_parser->GetScanner()); // a reference may be asked for while it is read
+    return m_recovery.RecoverObject(number, *m_parser);
+}
+
+bool CFileReader::LoadObject(CIndirectObject& object) {
+    CFileParts& parts = m_file.GetParts();
+    const common::DepthGuard level(m_loadDepth, kDeepestLoad);
+    if (!level.Ok() || !m_parser) return false;
+    const std::uint32_t number = object.GetId().number;
+    const auto isCompressed = [&] {
+        return parts.table.GetEntry(number).kind == CXRefTable::Kind::Compressed;
+    };
+    if (isCompressed() && m_file.IsLocked()) return false; // to be tried again with the password
+    const auto read = [&] {
+        if (isCompressed()) return ReadCompressedObject(object);
+        parts.writer.FlushBefore(parts.table.GetPosition(number));
+        return m_parser->ReadIndirectObject(object);
+    };
+    if (read()) return true;
+    if (!RecoverObject(number) || !read()) return false;
+    m_file.Report(std::make_unique<CError>(PDF_W_XREFOFF, number));
+    return true;
+}
+
+bool CFileReader::ReadCompressedObject(CIndirectObject& object) {
+    CXRefTable& table = m_file.GetParts().table;
+    const CXRefTable::Entry& entry = table.GetEntry(object.GetId().number);
+    const std::uint32_t index = entry.streamIndex;
+    // The reader must outlive the cache's interest in it: reading may fetch other object streams.
+    const std::shared_ptr<CObjectStream> stream = m_objectStreams.Get(entry.streamNumber, [&] {
+        const bool isPlain = table.GetEntry(entry.streamNumber).kind == CXRefTable::Kind::Used;
+        return isPlain ? table.GetObject(entry.streamNumber, 0) : CObjectPtr();
+    });
+    if (stream && stream->ReadObject(object, index)) return true;
+    m_file.Report(std::make_unique<CError>(PDF_W_XREFOFF, object.GetId().number));
+    return false;
+}
+
+} // namespace PDF
