@@ -1,5 +1,7 @@
 #include "pdf/document/documentcopier.h"
 
+#include "base/errorcodes.h"
+#include "pdf/core/error.h"
 #include "pdf/document/treecopiers.h"
 
 #include <algorithm>
@@ -32,7 +34,12 @@ bool CDocumentCopier::SaveAs(BSE::CByteStreamPtr stream, const CProtection& prot
     } guard{&m_output};
     m_output.GetFile().SetLinearize(m_linearize);
     const bool hasPages = m_input.GetPageCount() > 0;
-    if (!BeginCopy() || (hasPages && !CopyPages(1, 0)) || !EndCopy()) return false;
+    if (!BeginCopy() || (hasPages && !CopyPages(1, 0)) || !EndCopy()) {
+        // What could be read couldn't be written.
+        if (m_input.GetFile().CheckInput())
+            m_output.GetFile().Report(std::make_unique<CError>(PDF_E_FILECREATE));
+        return false;
+    }
     if (m_linearize) m_output.GetMetadata().AddHistoryEvent("linearized");
     guard.output = nullptr;
     return m_output.Close();

@@ -1,6 +1,7 @@
 #include "pdf/document/documentcopier.h"
 
 #include "base/errorcodes.h"
+#include "base/errorhandlers.h"
 #include "base/streams/filestream.h"
 #include "base/unicode.h"
 #include "pdf/document/filespec.h"
@@ -41,6 +42,21 @@ public:
 
 private:
     std::int64_t m_size;
+};
+
+// Fails from the given read on, as a broken disk does.
+class CFailingStream final : public BSE::CDelegateFilter {
+public:
+    using CDelegateFilter::CDelegateFilter;
+    std::uint64_t Read(unsigned char* to, std::uint64_t count) override {
+        if (readsLeft != 0) {
+            --readsLeft;
+            return CDelegateFilter::Read(to, count);
+        }
+        SetFailed();
+        return 0;
+    }
+    int readsLeft = -1;
 };
 
 std::string GetOutputOf(const std::string& command) {
@@ -160,6 +176,29 @@ TEST(DocumentCopier, TellsWhenTheTargetIsFull) {
     }
     copier.SetLinearize(false);
     EXPECT_TRUE(copier.SaveAs(BSE::MakeObject<BSE::CMemoryStream>())) << "the input is still there";
+}
+
+TEST(DocumentCopier, TellsWhatCouldNotBeRead) {
+    const std::string file =
+        SpellFile({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]>>", "<</Contents 4 0 R>>",
+                   "<</Length 200000>>\nstream\n" + std::string(200000, ' ') + "\nendstream"});
+    for (const bool linearize : {false, true}) {
+        bool isSaved = false;
+        for (int reads = 0; !isSaved && reads < 100; ++reads) {
+            BSE::CAPIErrorHandler errors;
+            CDocument source(&errors);
+            CDocument target(&errors);
+            const auto input = BSE::MakeObject<CFailingStream>(MakeMemory(file));
+            ASSERT_TRUE(source.Open(input));
+            input->readsLeft = reads;
+            CDocumentCopier copier(source, target);
+            copier.SetLinearize(linearize);
+            isSaved = copier.SaveAs(BSE::MakeObject<BSE::CMemoryStream>());
+            EXPECT_EQ(errors.GetLastCode() >> 31, isSaved ? 0U : 1U) << reads;
+            EXPECT_EQ(isSaved, !input->HasFailed()) << reads;
+        }
+        EXPECT_TRUE(isSaved);
+    }
 }
 
 TEST(DocumentCopier, AbandonsWhatAnErrorInterrupts) {
