@@ -9,11 +9,13 @@
 #include "imaging/tiff/samplestreams.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace TIFF {
 namespace {
 
 constexpr std::uint32_t kMostSubImages = 20;
+constexpr std::uint32_t kMostPlanes = 36;
 constexpr double kCentimetresPerInch = 2.54;
 // Of decoded samples: what any file may claim, and what each stored byte justifies.
 constexpr std::uint64_t kFreeSize = std::uint64_t{4} << 30, kLargestExpansion = 4096;
@@ -278,6 +280,8 @@ BSE::CByteStreamPtr CImage::GetSampleStream() {
     const CFileReader& input = m_document.GetInput();
     const BSE::CByteStreamPtr file = input.OpenWindow(0, input.GetLength());
     if (GetPlaneCount() > 1) {
+        // All planes are decoded at the same time.
+        if (GetPlaneCount() > kMostPlanes) return nullptr;
         if (format.photometric == Photometric::YCbCr || format.bitsPerSample > 32) return nullptr;
         if (m_storage.blocks.size() % GetPlaneCount() != 0) return nullptr;
         return BSE::MakeObject<CPlanarStream>(this, file);
@@ -342,9 +346,13 @@ BSE::CObjectPtr<CImage> CImage::GetNextImage() {
 }
 
 bool CImage::CopyFrom(CImage& source, Data data) {
-    format = source.format;
+    const CImageFormat own = std::exchange(format, source.format);
     format.fillOrder = 0;
-    format.pageNumber = -1;
+    format.quality = own.quality;
+    format.pageNumber = own.pageNumber;
+    format.pageTotal = own.pageTotal;
+    format.positionX = own.positionX;
+    format.positionY = own.positionY;
     if (data == Data::Encoded) {
         if (const BSE::CByteStreamPtr encoded = source.GetEncodedStream()) {
             SetEncodedData(encoded);

@@ -146,16 +146,16 @@ public:
     bool AddSubImage(const CImage& image);
     bool SetNextImage(const CImage& image);
     // Takes over format and data of an image of any document: coded, where GetEncodedStream gives them and
-    // `decode` doesn't forbid it, else as samples.
+    // Data::Samples doesn't ask for more, else as samples. Page number, position and quality stay.
     enum class Data { Encoded, Samples };
     bool CopyFrom(CImage& source, Data data);
 
     // Writes data and tags. False, and no page more in the file, when the format isn't valid or rows are
     // missing. An image is written once; calling again changes nothing.
     bool Write();
-    // Writes the image with the stored data and all tags of another one, whatever they mean; but for those
-    // that point at further directories. Old JPEG data get the compression `oldJPEG`. `pageNumber` replaces
-    // the number that the other one has.
+    // Instead of Write: takes data and tags of another image as they are stored, but for tags that point at
+    // further directories. `pageNumber` replaces the number that the other one has. Old JPEG data get the
+    // compression `oldJPEG`, that or the new one.
     bool WriteCopy(CImage& source, std::int32_t pageNumber, Compression oldJPEG = Compression::OldJPEG);
 
     // The directory's place in the file; 0 before the image is read or written.
@@ -189,6 +189,7 @@ private:
     void AddCommonTags();
 
     bool WriteTags();
+    bool CopyMetadata(CImage& source);
     bool CopyBlocks(const CImage& source);
     void CopyTags(const CImage& source, bool isDataCopied);
 
@@ -205,7 +206,7 @@ private:
 };
 
 // An image of the document's chain of pages, where writing adds it.
-class CPage final : public CImage {
+class CPage : public CImage {
 public:
     using CImage::CImage;
 

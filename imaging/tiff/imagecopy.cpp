@@ -63,17 +63,28 @@ bool CImage::WriteCopy(CImage& source, std::int32_t pageNumber, Compression oldJ
     if (m_offset != 0) return true;
     if (!m_document.GetOutput()) return false;
     const bool isOldJPEG = source.format.compression == Compression::OldJPEG;
-    if (isOldJPEG || NeedsNewData(source)) {
-        CopyTags(source, false);
-        if (!CopyFrom(source, isOldJPEG ? Data::Encoded : Data::Samples)) return false;
+    const bool isInFile = source.m_offset != 0;
+    if (!isInFile || isOldJPEG || NeedsNewData(source)) {
+        if (isInFile)
+            CopyTags(source, false);
+        else if (!CopyMetadata(source))
+            return false;
+        if (!CopyFrom(source, NeedsNewData(source) ? Data::Samples : Data::Encoded)) return false;
         if (isOldJPEG) format.compression = oldJPEG;
-        if (source.format.pageNumber >= 0) format.pageNumber = pageNumber;
+        format.pageNumber = source.format.pageNumber >= 0 ? pageNumber : -1;
+        format.positionX = source.format.positionX;
+        format.positionY = source.format.positionY;
         return Write();
     }
     CopyTags(source, true);
     if (source.format.pageNumber >= 0)
         m_tags.AddNumbers(kPageNumber, Type::Short, std::array{static_cast<std::uint32_t>(pageNumber), 0u});
     return CopyBlocks(source) && WriteTags();
+}
+
+bool CImage::CopyMetadata(CImage& source) {
+    const BSE::CByteStreamPtr xmp = source.GetXMP(), profile = source.GetICCProfile();
+    return (!xmp || SetXMP(xmp)) && (!profile || SetICCProfile(profile));
 }
 
 bool CImage::CopyBlocks(const CImage& source) {
