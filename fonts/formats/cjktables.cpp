@@ -110,6 +110,7 @@ CCJKOrdering Unpack(const CPackedCollection& packed) {
 
 std::u16string CCJKOrdering::GetUnicode(std::uint16_t cid) const {
     const auto character = characters.Lookup(cid);
+    if (character == 0xFFFD) return {}; // .notdef: what is written for it would pass for text
     if (character && *character > 0 && *character < 0xFFFF)
         return std::u16string(1, static_cast<char16_t>(*character));
     const auto sequence = std::ranges::lower_bound(sequences, cid, {}, &CSequence::cid);

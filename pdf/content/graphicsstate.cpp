@@ -83,9 +83,9 @@ void CGraphicsState::AdvanceText(std::string_view text) {
     const double scale = font->GetGlyphScale() * fontSize;
     double distance = 0;
     while (!text.empty()) {
-        const CFont::CCode code = font->ReadCode(text);
+        const CCharacterCode code = font->ReadCode(text);
         text.remove_prefix(static_cast<std::size_t>(code.length));
-        distance += scale * (font->IsVertical() ? font->GetVerticalWidth() : font->GetWidth(code.value));
+        distance += scale * (font->IsVertical() ? font->GetVerticalWidth() : font->GetWidth(code));
         distance += charSpacing;
         if (code.value == ' ' && code.length == 1) distance += wordSpacing;
     }

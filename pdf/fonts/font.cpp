@@ -4,30 +4,6 @@
 #include <string>
 
 namespace PDF {
-namespace {
-
-// Predefined CMaps for encodings that mix one-byte codes with longer ones (ISO 32000-1, table 118).
-bool MixesCodeLengths(std::string_view cmap) {
-    constexpr std::string_view marks[] = {"RKSJ",  "EUC",  "GBK", "GBpc", "B5pc",
-                                          "HKscs", "ETen", "UHC", "KSCpc"};
-    return std::ranges::any_of(marks, [&](std::string_view mark) { return cmap.find(mark) != cmap.npos; });
-}
-
-// An embedded CMap says how long its codes are in its first code space range.
-bool HasOneByteCodes(const CObjectPtr& cmap) {
-    const BSE::CByteStreamPtr data = cmap.GetDecodedStream();
-    std::vector<unsigned char> bytes(65536);
-    if (!data.IsValid()) return false;
-    bytes.resize(data->ReadAll(bytes.data(), bytes.size()));
-    const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-    const std::size_t ranges = text.find("begincodespacerange");
-    const std::size_t first = ranges != text.npos ? text.find('<', ranges) : text.npos;
-    const std::size_t end = first != text.npos ? text.find('>', first) : text.npos;
-    return end != text.npos && end - first <= 3;
-}
-
-} // namespace
-
 CFont::CFont(const CObjectPtr& dictionary)
     : m_object(dictionary), m_isComposite(dictionary["Subtype"].IsName("Type0")) {
     if (m_isComposite)
@@ -49,11 +25,9 @@ void CFont::ReadSimpleFont() {
 
 void CFont::ReadCompositeFont() {
     const CObjectPtr encoding = m_object["Encoding"];
-    const std::string_view name = encoding.IsName() ? encoding.GetName() : encoding["CMapName"].GetName();
     m_hasEncoding = encoding != nullptr;
-    m_isVertical = name == "V" || name.ends_with("-V") || encoding["WMode"].GetInteger() == 1;
-    m_hasOneByteCodes = !encoding.IsName() && HasOneByteCodes(encoding);
-    m_mixesCodeLengths = MixesCodeLengths(name);
+    m_encoding = CEncoding::CreateCMap(encoding);
+    if (!m_encoding) m_encoding = CEncoding::CreateCMap(Make<CNameObject>("Identity-H"));
     const CObjectPtr descendant = m_object["DescendantFonts"][0];
     m_defaultWidth = descendant["DW"].GetReal(1000);
     m_verticalWidth = descendant["DW2"][1].GetReal(-1000);
@@ -80,16 +54,14 @@ void CFont::ReadCIDWidths(const CObjectPtr& widths) {
     }
 }
 
-CFont::CCode CFont::ReadCode(std::string_view text) const {
-    const auto first = static_cast<unsigned char>(text[0]);
-    if (!m_isComposite || m_hasOneByteCodes || (m_mixesCodeLengths && first <= 0x80)) return {first, 1};
-    const auto second = text.size() > 1 ? static_cast<unsigned char>(text[1]) : 0;
-    return {static_cast<std::uint32_t>(first << 8 | second), text.size() > 1 ? 2 : 1};
+CCharacterCode CFont::ReadCode(std::string_view text) const {
+    return m_encoding ? m_encoding->ReadCode(text) : CCharacterCode{static_cast<std::uint8_t>(text[0]), 1};
 }
 
-double CFont::GetWidth(std::uint32_t code) const {
-    if (!m_isComposite) return m_widths[code & 0xFF];
-    const auto found = m_widthsByCID.find(code);
+double CFont::GetWidth(CCharacterCode code) const {
+    if (!m_isComposite) return m_widths[code.value & 0xFF];
+    // Codes without a CID show the glyph of CID 0.
+    const auto found = m_widthsByCID.find(m_encoding->GetCID(code).value_or(0));
     return found != m_widthsByCID.end() ? found->second : m_defaultWidth;
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "pdf/core/object.h"
+#include "pdf/fonts/encoding.h"
 
 #include <array>
 #include <cstdint>
@@ -19,21 +20,17 @@ public:
     explicit CFont(const CObjectPtr& dictionary);
 
     [[nodiscard]] const CObjectPtr& GetObject() const { return m_object; }
-    // Type 0 fonts: codes of one or two bytes, widths by CID.
+    // Type 0 fonts: their encoding is a CMap.
     [[nodiscard]] bool IsComposite() const { return m_isComposite; }
-    [[nodiscard]] bool IsVertical() const { return m_isVertical; }
+    [[nodiscard]] bool IsVertical() const { return m_encoding && m_encoding->IsVertical(); }
     [[nodiscard]] bool HasEncoding() const { return m_hasEncoding; }
     // From glyph units to text space: 0.001, or what a Type 3 font says.
     [[nodiscard]] double GetGlyphScale() const { return m_glyphScale; }
 
-    struct CCode {
-        std::uint32_t value = 0;
-        int length = 1;
-    };
     // The code that a non-empty text begins with. Never longer than the text.
-    [[nodiscard]] CCode ReadCode(std::string_view text) const;
+    [[nodiscard]] CCharacterCode ReadCode(std::string_view text) const;
     // In glyph units. The vertical one is negative: text runs down.
-    [[nodiscard]] double GetWidth(std::uint32_t code) const;
+    [[nodiscard]] double GetWidth(CCharacterCode code) const;
     [[nodiscard]] double GetVerticalWidth() const { return m_verticalWidth; }
 
 private:
@@ -43,10 +40,8 @@ private:
 
     CObjectPtr m_object;
     bool m_isComposite = false;
-    bool m_isVertical = false;
     bool m_hasEncoding = false;
-    bool m_hasOneByteCodes = false;
-    bool m_mixesCodeLengths = false;
+    std::unique_ptr<CEncoding> m_encoding; // composite fonts
     double m_glyphScale = 0.001;
     double m_defaultWidth = 0;
     double m_verticalWidth = -1000;

@@ -10,9 +10,15 @@ namespace {
 
 constexpr std::string_view kComponent = "ToUnicode CMap";
 
-// Searching is easier with the single characters, which fonts have for these sequences.
-constexpr std::pair<std::u16string_view, char16_t> kLigatures[] = {
-    {u"ff", u'\uFB00'}, {u"fi", u'\uFB01'}, {u"fl", u'\uFB02'}, {u"ffi", u'\uFB03'}, {u"ffl", u'\uFB04'}};
+// The character that stands for the whole text, or 0. Glyphs are looked for by it; the text stays as the file
+// has it, since people search for its letters.
+char16_t FindLigature(std::u16string_view text) {
+    constexpr std::pair<std::u16string_view, char16_t> kLigatures[] = {
+        {u"ff", u'\uFB00'}, {u"fi", u'\uFB01'}, {u"fl", u'\uFB02'}, {u"ffi", u'\uFB03'}, {u"ffl", u'\uFB04'}};
+    for (const auto& [letters, character] : kLigatures)
+        if (letters == text) return character;
+    return 0;
+}
 
 char16_t GetCharacter(const CCodeRange& range, std::uint32_t code) {
     return static_cast<char16_t>(range.GetValue(code));
@@ -52,6 +58,10 @@ bool CToUnicode::GetUnicodes(std::span<char16_t> unicodes) const {
     for (const CCodeRange& range : m_characters)
         for (std::uint32_t code = range.first; code <= range.last && code < unicodes.size(); ++code)
             unicodes[code] = GetCharacter(range, code);
+    for (const CSequence& sequence : m_sequences)
+        if (const char16_t ligature = FindLigature(sequence.text);
+            ligature != 0 && sequence.first < unicodes.size())
+            unicodes[sequence.first] = ligature;
     return isKnown || !m_characters.empty();
 }
 
@@ -64,6 +74,8 @@ std::bitset<128> CToUnicode::GetUnicodeRanges() const {
 
 std::optional<std::uint16_t> CToUnicode::GetCode(char16_t character) const {
     if (const auto code = m_characters.FindKey(character)) return static_cast<std::uint16_t>(*code);
+    for (const CSequence& sequence : m_sequences)
+        if (character != 0 && FindLigature(sequence.text) == character) return sequence.first;
     return m_encoding.GetCode(character);
 }
 
@@ -78,10 +90,13 @@ void CToUnicode::SetUnicode(std::uint16_t code, char16_t character) {
 
 void CToUnicode::AddRange(std::uint16_t first, std::uint16_t last, std::u16string_view text) {
     if (first > last || text.empty()) return;
-    const auto ligature =
-        std::ranges::find(kLigatures, text, &std::pair<std::u16string_view, char16_t>::first);
-    if (ligature != std::end(kLigatures)) return m_characters.AddRange(first, last, ligature->second);
-    if (text.size() > 1) return m_sequences.push_back({first, last, std::u16string(text)}), void();
+    if (text.size() > 1) {
+        // The next code after "ff" shows "fi", not "fg".
+        const char16_t ligature = first < last ? FindLigature(text) : u'\0';
+        if (ligature != 0) return m_characters.AddRange(first, last, ligature);
+        m_sequences.push_back({first, last, std::u16string(text)});
+        return;
+    }
     // Some programs write this for codes that they know nothing about.
     if (text[0] == 0 && first == last) return;
     m_characters.AddRange(first, last, text[0]);

@@ -94,9 +94,9 @@ TEST(CharacterCollections, AgreeWithThePublishedOnes) {
             const std::u16string character = ordering->GetUnicode(static_cast<std::uint16_t>(cid));
             const std::u16string expected = published->GetUnicode(static_cast<std::uint16_t>(cid));
             // What isn't mapped is a character of the private use area to Identity.
-            const bool isUnmapped = character.empty() && (expected.empty() || expected[0] == 0xE000 + cid);
-            const bool isLigature = expected.size() == 1 && expected[0] >= 0xFB00 && expected[0] <= 0xFB04;
-            differences += character != expected && !isUnmapped && !isLigature;
+            const bool isUnmapped = character.empty() && (expected.empty() || expected[0] == 0xE000 + cid ||
+                                                          expected[0] == u'\uFFFD');
+            differences += character != expected && !isUnmapped;
         }
         EXPECT_EQ(differences, 0) << name;
     }

@@ -23,7 +23,7 @@ TEST(ToUnicode, ReadsWhatFilesSay) {
     };
     const Case cases[] = {
         {"beginbfchar <0041> <0391> <0042> <00660069> endbfchar", 0x41, u"\u0391"},
-        {"beginbfchar <0041> <0391> <0042> <00660069> endbfchar", 0x42, u"\uFB01"},
+        {"beginbfchar <0041> <0391> <0042> <00660069> endbfchar", 0x42, u"fi"},
         {"beginbfchar <0041> <0000> endbfchar", 0x41, u"\uE041"}, // no text
         {"beginbfrange <0001> <0003> <D835DC00> endbfrange", 2, u"\xD835\xDC01"},
         {"beginbfrange <0001> <0003> <0041FFFF> endbfrange", 2, std::u16string(u"B\0", 2)},
@@ -39,6 +39,10 @@ TEST(ToUnicode, ReadsWhatFilesSay) {
     const CCMapEncoding identity("Identity-H");
     for (const auto& [map, code, text] : cases)
         EXPECT_EQ(ReadMap(map, identity)->GetUnicode(code), text) << map;
+    const auto ligatures = ReadMap("beginbfchar <0041> <00660069> endbfchar", identity);
+    EXPECT_EQ(ligatures->GetCode(u'\uFB01'), 0x41);
+    EXPECT_EQ(ReadMap("beginbfrange <0041> <0043> <00660066> endbfrange", identity)->GetUnicode(0x42),
+              u"\uFB01");
     EXPECT_EQ(ReadMap("beginbfrange <01> <0003> <0041> endbfrange", identity), nullptr);
 
     // Keys are CIDs, whatever the codes are.
@@ -50,6 +54,29 @@ TEST(ToUnicode, ReadsWhatFilesSay) {
     const auto byName = CToUnicode::Read(Make<CNameObject>("Identity-H"), CCMapEncoding("UniJIS-UTF16-H"));
     EXPECT_EQ(byName->GetUnicode(843), u"\u3042");
     EXPECT_EQ(byName->GetUnicode(13839), u"\xD840\xDC0B");
+}
+
+// Wherever the text breaks off, what stood before it holds.
+TEST(ToUnicode, KeepsWhatADamagedFileStillSays) {
+    const std::string text =
+        "/M 1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <41> <0391> endbfchar "
+        "1 begincidrange <60> <7E> 1 endcidrange 2 beginbfrange <30> <39> [<0030> <0031>] "
+        "<50> <FFFFFFFFFF> 9 endbfrange /Adobe-Korea1-UCS2 usecmap";
+    const auto simple = CEncoding::Create("WinAnsiEncoding");
+    const CCMapEncoding composite("90ms-RKSJ-H");
+    CFile file;
+    for (std::size_t size = text.find("endbfchar"); size <= text.size(); ++size) {
+        const CObjectPtr stream = MakeStreamObject(file, text.substr(0, size));
+        const CCMapEncoding embedded(stream);
+        EXPECT_LE(embedded.GetCodeCount(), 0x10000u);
+        for (const CEncoding* encoding :
+             {static_cast<const CEncoding*>(simple.get()), static_cast<const CEncoding*>(&composite),
+              static_cast<const CEncoding*>(&embedded)}) {
+            const auto map = CToUnicode::Read(stream, *encoding);
+            if (!map || encoding != simple.get()) continue;
+            EXPECT_EQ(map->GetUnicode(0x41), u"\u0391") << size;
+        }
+    }
 }
 
 TEST(ToUnicode, IsWrittenAsReadersWantIt) {
