@@ -14,6 +14,37 @@
 #include <vector>
 
 namespace PDF {
+
+// Results of all transforms of an engine. A new one takes the place of an old one, so that a document with
+// many profiles needs no more memory than one with a single profile.
+class CKnownColors {
+public:
+    struct CEntry {
+        std::uint32_t owner; // 0: none yet
+        std::uint32_t from;
+        std::uint32_t to;
+    };
+
+    CKnownColors() : m_entries(static_cast<CEntry*>(std::calloc(kPlaces, sizeof(CEntry)))) {
+        if (!m_entries) throw std::bad_alloc();
+    }
+    [[nodiscard]] std::uint32_t AddOwner() { return ++m_owners; }
+    // Colours that are alike, as those of neighbouring pixels, lie close together but rarely in one place.
+    [[nodiscard]] CEntry& GetPlace(std::uint32_t pixel) {
+        return m_entries[((pixel & 255) + 127 * (pixel >> 8 & 255) + 16129 * (pixel >> 16 & 255) +
+                          611953 * (pixel >> 24)) %
+                         kPlaces];
+    }
+
+private:
+    static constexpr std::size_t kPlaces = 1 << 19;
+    struct CFree {
+        void operator()(CEntry* entries) const { std::free(entries); }
+    };
+    std::unique_ptr<CEntry[], CFree> m_entries; // calloc: the system gives memory only where it is used
+    std::uint32_t m_owners = 0;
+};
+
 namespace {
 
 using CData = std::vector<unsigned char>;
@@ -62,40 +93,27 @@ CColorProfilePtr MakeProfile(cmsHPROFILE handle) {
 // an image has far fewer colours than pixels.
 class CExactTransform final : public CColorTransform {
 public:
-    CExactTransform(cmsHTRANSFORM handle, TPixelFormat from, TPixelFormat to)
-        : m_handle(handle), m_fromSize(GetPixelSize(from)), m_toSize(GetPixelSize(to)),
-          m_known(static_cast<CResult*>(std::calloc(kPlaces, sizeof(CResult)))) {
-        if (!m_known) throw std::bad_alloc();
-        m_known[0].to =
-            Compute(0); // every other place without a result says it is for pixel 0, which is here
-    }
+    CExactTransform(cmsHTRANSFORM handle, TPixelFormat from, TPixelFormat to, CKnownColors& known)
+        : m_handle(handle), m_fromSize(GetPixelSize(from)), m_toSize(GetPixelSize(to)), m_known(known),
+          m_owner(known.AddOwner()) {}
     ~CExactTransform() override { cmsDeleteTransform(m_handle); }
 
     void Transform(const unsigned char* from, unsigned char* to, std::size_t count) const override {
-        for (; count > 0; --count, from += m_fromSize, to += m_toSize) {
-            std::uint32_t pixel = 0;
-            for (std::size_t i = 0; i < m_fromSize; ++i) pixel |= std::uint32_t{from[i]} << 8 * i;
-            CResult& known = m_known[GetPlace(pixel)];
-            if (known.from != pixel) known = {pixel, Compute(pixel)};
-            for (std::size_t i = 0; i < m_toSize; ++i) to[i] = static_cast<unsigned char>(known.to >> 8 * i);
-        }
+        if (m_fromSize == 3) return TransformPixels<3>(from, to, count);
+        if (m_fromSize == 4) return TransformPixels<4>(from, to, count);
+        TransformPixels<1>(from, to, count);
     }
 
 private:
-    static constexpr std::size_t kPlaces = 1 << 20;
-    struct CResult {
-        std::uint32_t from;
-        std::uint32_t to;
-    };
-    struct CFree {
-        void operator()(CResult* results) const { std::free(results); }
-    };
-
-    // Colours that are alike, as those of neighbouring pixels, lie close together but rarely in one place.
-    static std::size_t GetPlace(std::uint32_t pixel) {
-        return ((pixel & 255) + 127 * (pixel >> 8 & 255) + 16129 * (pixel >> 16 & 255) +
-                611953 * (pixel >> 24)) %
-               kPlaces;
+    template <std::size_t Size>
+    void TransformPixels(const unsigned char* from, unsigned char* to, std::size_t count) const {
+        for (; count > 0; --count, from += Size, to += m_toSize) {
+            std::uint32_t pixel = 0;
+            for (std::size_t i = 0; i < Size; ++i) pixel |= std::uint32_t{from[i]} << 8 * i;
+            CKnownColors::CEntry& known = m_known.GetPlace(pixel);
+            if (known.from != pixel || known.owner != m_owner) known = {m_owner, pixel, Compute(pixel)};
+            for (std::size_t i = 0; i < m_toSize; ++i) to[i] = static_cast<unsigned char>(known.to >> 8 * i);
+        }
     }
 
     [[nodiscard]] std::uint32_t Compute(std::uint32_t pixel) const {
@@ -109,7 +127,8 @@ private:
     const cmsHTRANSFORM m_handle;
     const std::size_t m_fromSize;
     const std::size_t m_toSize;
-    const std::unique_ptr<CResult[], CFree> m_known; // memory is only taken where it is used
+    CKnownColors& m_known;
+    const std::uint32_t m_owner;
 };
 
 // Between profiles without tables.
@@ -188,6 +207,11 @@ std::shared_ptr<Clcms> Clcms::Create(std::u16string_view rgbProfile, std::u16str
     return engine->m_gray && engine->m_rgb && engine->m_cmyk ? engine : nullptr;
 }
 
+Clcms::Clcms(bool compensatesBlackPoint)
+    : CCMS(compensatesBlackPoint), m_known(std::make_unique<CKnownColors>()) {}
+
+Clcms::~Clcms() = default;
+
 const CColorProfile& Clcms::GetDeviceProfile(TPixelFormat format) const {
     return format == TPixelFormat::Gray ? *m_gray : format == TPixelFormat::CMYK ? *m_cmyk : *m_rgb;
 }
@@ -249,7 +273,7 @@ CColorTransformPtr Clcms::CreateTransform(const CColorProfile& from, TPixelForma
     const cmsHTRANSFORM handle = cmsCreateTransform(source, GetFormat(fromFormat), target,
                                                     GetFormat(toFormat), INTENT_RELATIVE_COLORIMETRIC, flags);
     if (!handle) return nullptr;
-    if (hasTables) return std::make_unique<CExactTransform>(handle, fromFormat, toFormat);
+    if (hasTables) return std::make_unique<CExactTransform>(handle, fromFormat, toFormat, *m_known);
     return std::make_unique<CMatrixTransform>(handle, toFormat == TPixelFormat::BGRA);
 }
 

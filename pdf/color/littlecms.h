@@ -5,11 +5,15 @@
 
 namespace PDF {
 
+class CKnownColors;
+
 class Clcms final : public CCMS {
 public:
     // Null when one of the files is no profile.
     [[nodiscard]] static std::shared_ptr<Clcms>
     Create(std::u16string_view rgbProfile, std::u16string_view cmykProfile, bool compensatesBlackPoint);
+
+    ~Clcms() override;
 
     [[nodiscard]] const CColorProfile& GetDeviceProfile(TPixelFormat format) const override;
     [[nodiscard]] CColorProfilePtr CreateCalGrayProfile(const CWhitePoint& whitePoint, double gamma) override;
@@ -21,8 +25,9 @@ public:
                                                      bool compensatesBlackPoint) override;
 
 private:
-    using CCMS::CCMS;
+    explicit Clcms(bool compensatesBlackPoint);
 
+    std::unique_ptr<CKnownColors> m_known;
     CColorProfilePtr m_gray;
     CColorProfilePtr m_rgb;
     CColorProfilePtr m_cmyk;
