@@ -210,6 +210,39 @@ TEST(Tiff, LayersAndTagsSurviveWritingAndCopying) {
     }
 }
 
+// Pages can come from elsewhere, such as images of a PDF file.
+class CDrawing final : public CDocument {
+public:
+    class CDrawnPage final : public CPage {
+    public:
+        explicit CDrawnPage(CDocument& document) : CPage(document) {
+            SetColorModel(ColorModel::Gray);
+            format.width = format.height = 4;
+        }
+        BSE::CByteStreamPtr GetSampleStream() override {
+            return BSE::MakeObject<BSE::CMemoryStream>(Bytes(16, 3));
+        }
+        BSE::CByteStreamPtr GetTag(std::uint16_t tag) override {
+            return tag == kXMP ? BSE::MakeObject<BSE::CMemoryStream>(Bytes(9, 'x')) : nullptr;
+        }
+    };
+
+    CDrawing() : CDocument(nullptr, Mode::Read, nullptr) {}
+    std::uint32_t GetPageCount() override { return 1; }
+    BSE::CObjectPtr<CPage> GetPage(std::uint32_t) override { return BSE::MakeObject<CDrawnPage>(*this); }
+};
+
+TEST(Tiff, PagesWithoutAFileCanBeCopied) {
+    const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
+    const auto output = BSE::MakeObject<CDocument>(memory, CDocument::Mode::Write, nullptr);
+    CDrawing drawing;
+    ASSERT_TRUE(CDocumentCopier(output).Copy(drawing, 1, -1) && output->Finish());
+    const auto input = Open(memory);
+    const auto page = input->GetPage(1);
+    EXPECT_EQ(ReadSamples(page.Get()), Bytes(16, 3));
+    EXPECT_TRUE(page->GetXMP());
+}
+
 // Sub-images that contain themselves.
 TEST(Tiff, LoopsOfSubImagesArentCopied) {
     std::vector<CTag> tags = DescribeImage(1, 1, 1, 1, 1);
