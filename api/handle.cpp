@@ -5,6 +5,7 @@
 #include "base/streams/outputfile.h"
 
 #include <cstdlib>
+#include <new>
 
 CHostBuffer::~CHostBuffer() {
     std::free(m_record.data);
@@ -19,8 +20,9 @@ void CHostBuffer::Read(BSE::IByteStream& stream) {
         std::free(m_record.data);
         m_record.data = static_cast<unsigned char*>(std::malloc(needed));
         m_record.capacity = m_record.data ? needed : 0;
+        if (!m_record.data) throw std::bad_alloc();
     }
-    if (m_record.data) m_record.size = stream.ReadAll(m_record.data, needed);
+    m_record.size = stream.ReadAll(m_record.data, needed);
 }
 
 bool CAPIHandle::Open(const BSE::CByteStreamPtr& stream, const PDF::CTextString& password) {

@@ -16,7 +16,7 @@ public:
     CHostBuffer(const CHostBuffer&) = delete;
     CHostBuffer& operator=(const CHostBuffer&) = delete;
 
-    // Holds nothing when there isn't enough memory.
+    // Throws, and holds nothing, when there isn't enough memory.
     void Read(BSE::IByteStream& stream);
     [[nodiscard]] const CByteBuffer* GetRecord() const { return &m_record; }
 
