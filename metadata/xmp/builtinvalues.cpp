@@ -88,10 +88,14 @@ std::optional<std::string> ToProperBoolean(std::string_view value) {
 }
 
 std::optional<std::string> ToProperDate(std::string_view value) {
+    if (IsProperValue(BuiltinType::Date, value)) return std::string(value);
+    // Some writers put a blank between date and time; read strictly, the time would be lost.
     BSE::CDate date;
-    bool isProper = false;
-    if (!date.Parse(value, BSE::DateStyle::Xmp, &isProper)) return std::nullopt;
-    return isProper ? std::string(value) : date.Format(BSE::DateStyle::Xmp);
+    bool isWhole = false;
+    if ((date.Parse(value, BSE::DateStyle::Lenient, &isWhole) && isWhole) ||
+        date.Parse(value, BSE::DateStyle::Xmp))
+        return date.Format(BSE::DateStyle::Xmp);
+    return std::nullopt;
 }
 
 std::optional<std::string> ToProperUrl(std::string_view value) {

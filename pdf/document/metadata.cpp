@@ -14,6 +14,7 @@
 #include "pdf/core/values.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace PDF {
 namespace {
@@ -86,6 +87,15 @@ std::string GetText(XMP::CMeta& xmp, const Entry& entry) {
     return entry.kind == Kind::Languages ? GetDefaultText(*array, entry) : TextOf(array->GetAt(0));
 }
 
+// Dictionaries have dates in the form of XML as well: in PDF's form these would end after the year.
+std::optional<BSE::CDate> ReadDate(std::string_view text) {
+    BSE::CDate date;
+    bool isWhole = false;
+    if (date.Parse(text, BSE::DateStyle::Lenient, &isWhole) && isWhole) return date;
+    if (date.Parse(text, BSE::DateStyle::Pdf)) return date;
+    return std::nullopt;
+}
+
 void SetText(XMP::CMeta& xmp, const Entry& entry, const std::string& text) {
     // The dictionary has only the first of several texts.
     auto* texts = dynamic_cast<XMP::CArray*>(xmp.GetProperty(entry.ns, entry.name));
@@ -99,8 +109,7 @@ void SetText(XMP::CMeta& xmp, const Entry& entry, const std::string& text) {
     case Kind::List:
         return xmp.SetTextSeq(entry.ns, entry.name, text);
     case Kind::Date:
-        if (const CDate date{CString(text)}; date.IsSet())
-            xmp.SetProperty(entry.ns, entry.name, xmp.NewDate(date));
+        if (const auto date = ReadDate(text)) xmp.SetProperty(entry.ns, entry.name, xmp.NewDate(*date));
     }
 }
 
@@ -191,24 +200,25 @@ CVersion CMetadata::GetIdentification() const {
     return version;
 }
 
-bool CMetadata::SetInfoEntry(std::u16string_view key, std::optional<std::u16string_view> value) {
+void CMetadata::SetInfoEntry(std::u16string_view key, std::u16string_view value) {
     const std::string name = BSE::ToUtf8(key);
-    std::u16string text(value.value_or(u""));
-    if (const Entry* entry = FindEntry(name)) {
-        text = ReplaceControls(text);
-        if (value && entry->kind == Kind::Date) {
-            const CDate date{CTextString(text)};
-            if (!date.IsSet()) return false;
-            text = CTextString(date.ToString()).GetUnicode();
-        }
-        if (m_xmp) {
-            m_xmp->RemoveProperty(entry->ns, entry->name);
-            if (value) SetText(*m_xmp, *entry, BSE::ToUtf8(text));
-            if (name == "Keywords") SetSubjects(*m_xmp);
-        }
+    const Entry* entry = FindEntry(name);
+    if (!entry) {
+        GetInfoDictionary(true).AddEntry(name, Make<CStringObject>(CTextString(value)));
+        return;
+    }
+    std::u16string text = ReplaceControls(value);
+    if (entry->kind == Kind::Date && !text.empty()) {
+        const auto date = ReadDate(BSE::ToUtf8(text));
+        if (!date) return;
+        text = BSE::ToUtf16(date->Format(BSE::DateStyle::Pdf));
+    }
+    if (m_xmp) {
+        m_xmp->RemoveProperty(entry->ns, entry->name);
+        if (!text.empty()) SetText(*m_xmp, *entry, BSE::ToUtf8(text));
+        if (name == "Keywords") SetSubjects(*m_xmp);
     }
     SetInfoText(name, text);
-    return true;
 }
 
 // Metadata that PDF/A doesn't allow would break the document's claim. The dictionary takes over what it can

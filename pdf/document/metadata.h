@@ -7,7 +7,6 @@
 #include "pdf/core/version.h"
 
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -31,9 +30,8 @@ public:
     // The PDF/A level that the XMP claims; none when it claims none that we know.
     [[nodiscard]] CVersion GetIdentification() const;
 
-    // Sets an entry in both places, or removes it. Dates come as text in PDF's form; what isn't one changes
-    // nothing.
-    bool SetInfoEntry(std::u16string_view key, std::optional<std::u16string_view> value);
+    // In both places; an empty text removes what both have. A text that isn't a date changes no date.
+    void SetInfoEntry(std::u16string_view key, std::u16string_view value);
 
     // To be recorded by the next save.
     void AddHistoryEvent(std::string_view action) { m_events.push_back({std::string(action), {}}); }

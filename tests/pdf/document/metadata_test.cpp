@@ -66,6 +66,11 @@ TEST(Metadata, SayTheSameInBothPlaces) {
         {"/Title(a)", "dc:title=alt(b@de)", "/Title(b)", "dc:title=alt(b@x-default; b@de)"},
         {"/CreationDate(D:20200102030405Z)", "xmp:CreateDate=soon", "/CreationDate(D:20200102030405Z)",
          "xmp:CreateDate=2020-01-02T03:04:05Z"},
+        {"/CreationDate(2020-01-02T03:04:05+01:00)", "pdf:Trapped=False",
+         "/CreationDate(D:20200102030405+01'00')",
+         "pdf:Trapped=False; xmp:CreateDate=2020-01-02T03:04:05+01:00"},
+        {"", "xmp:CreateDate=2020-01-02 03:04:05+01:00", "/CreationDate(D:20200102030405+01'00')",
+         "xmp:CreateDate=2020-01-02T03:04:05+01:00"},
         {"", "xmp:CreateDate=2020-01-02T03:04+01:00", "/CreationDate(D:20200102030400+01'00')",
          "xmp:CreateDate=2020-01-02T03:04:00+01:00"},
         {"", "dc:creator=seq(Ann; Bob)", "/Author(Ann)", "dc:creator=seq(Ann; Bob)"},
@@ -76,6 +81,15 @@ TEST(Metadata, SayTheSameInBothPlaces) {
          "dc:creator=seq(Ann, Bob); dc:title=alt(a@x-default); pdfaid:part=1; pdfaid:conformance=B"},
         {"/Title(a)", "dc:creator=seq(Ann); pdfaid:part=2; pdfaid:conformance=U", "/Author(Ann)",
          "dc:creator=seq(Ann); pdfaid:part=2; pdfaid:conformance=U"},
+        // It refuses the schema, whose property has an unknown type; all else is saved.
+        {"/Title(a)",
+         "dc:creator=seq(Ann); pdfaid:part=2; pdfaid:conformance=U; "
+         "pdfaExtension:schemas=bag({pdfaSchema:namespaceURI=urn:x#; pdfaSchema:prefix=x; "
+         "pdfaSchema:schema=s; "
+         "pdfaSchema:property=seq({pdfaProperty:name=n; pdfaProperty:valueType=Odd; "
+         "pdfaProperty:category=external; pdfaProperty:description=d})})",
+         "/Title(a)/Author(Ann)",
+         "dc:title=alt(a@x-default); dc:creator=seq(Ann); pdfaid:part=2; pdfaid:conformance=U"},
     };
     for (const auto& test : cases) {
         CDocument source, target, copy;
