@@ -34,12 +34,14 @@ ifelse
 ] noaccess def
 )";
 
-// Names and texts come from files and hosts. In a program they may only ever be names and texts.
+// Names and texts come from files and hosts. In a program they may only ever be names and texts. Names of
+// files stay as they are, since documents select glyphs by them; only hosts can ask for bytes that no name
+// can hold.
 std::string SpellName(std::string_view name) {
     std::string text;
     for (const char c : name) {
         const auto byte = static_cast<unsigned char>(c);
-        if (byte > ' ' && byte < 127 && std::string_view("()<>[]{}/%").find(c) == std::string_view::npos) {
+        if (byte > ' ' && std::string_view("()<>[]{}/%").find(c) == std::string_view::npos) {
             text += c;
         } else {
             text += {'#', common::kHexDigits[byte >> 4], common::kHexDigits[byte & 15]};
@@ -133,15 +135,24 @@ private:
         std::unordered_map<std::string, std::size_t> byName;
         for (std::size_t i = 0; i < m_glyphs.size(); ++i) byName.emplace(m_glyphs[i].name, i);
         std::vector<int> uses(m_glyphs.size());
+        std::vector<std::string> copies(m_glyphs.size());
         for (std::size_t code = 0; code < m_font.encoding.size(); ++code) {
             const std::string name = SpellName(m_font.encoding[code]);
             const auto glyph = byName.find(name);
-            if (glyph == byName.end() || name == PS::kNotDefined) continue;
-            const int use = uses[glyph->second]++;
+            if (glyph == byName.end() || glyph->second >= uses.size() || name == PS::kNotDefined) continue;
+            const std::size_t number = glyph->second;
+            const int use = uses[number]++;
             m_encoding[code] = name;
             if (use < 5) continue;
-            m_encoding[code] += '_' + std::to_string(use / 5);
-            if (use % 5 == 0) m_glyphs.push_back({m_encoding[code], m_glyphs[glyph->second].program});
+            std::string& copy = copies[number];
+            if (use % 5 == 0) {
+                // The font may have a glyph of that name.
+                int suffix = use / 5;
+                do copy = name + '_' + std::to_string(suffix++);
+                while (!byName.try_emplace(copy, m_glyphs.size()).second);
+                m_glyphs.push_back({copy, m_glyphs[number].program});
+            }
+            m_encoding[code] = copy;
         }
     }
 

@@ -56,11 +56,14 @@ MergeResult CFontProgramType1::Merge(const CFontProgram& other, unsigned use) {
     if (plan.result != MergeResult::Refused) MergeFlags(*program, plan);
     if (plan.result != MergeResult::Merged) return plan.result;
     MergeBoxes(m_font, from);
+    const auto ownGlyphs = GetEncodedGlyphs();
+    const auto otherGlyphs = program->GetEncodedGlyphs();
     m_font.glyphs.resize(plan.sources.size());
     for (std::size_t i = 0; i < plan.sources.size(); ++i)
         if (plan.sources[i].isOther) m_font.glyphs[i] = from.glyphs[plan.sources[i].glyph];
     for (std::size_t code = 0; code < m_font.encoding.size(); ++code)
-        if (m_font.encoding[code].empty()) m_font.encoding[code] = from.encoding[code];
+        // Encodings keep the names of glyphs that were removed.
+        if (ownGlyphs[code] == 0 && otherGlyphs[code] != 0) m_font.encoding[code] = from.encoding[code];
     return plan.result;
 }
 

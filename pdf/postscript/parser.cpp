@@ -54,8 +54,8 @@ struct CParser::COperation {
 };
 
 CParser::CParser(BSE::CByteStreamPtr input, GlyphNames standardEncoding)
-    : m_scanner(std::move(input)), m_standardEncoding(standardEncoding), m_containersLeft(kMostContainers),
-      m_elementsLeft(kMostElements) {}
+    : m_scanner(std::move(input), CScanner::Names::Plain), m_standardEncoding(standardEncoding),
+      m_containersLeft(kMostContainers), m_elementsLeft(kMostElements) {}
 
 bool CParser::Parse() {
     m_scanner.Rewind();

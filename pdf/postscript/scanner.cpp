@@ -29,8 +29,8 @@ template <typename Number>
 
 } // namespace
 
-CScanner::CScanner(BSE::CByteStreamPtr input)
-    : m_input(BSE::MakeObject<BSE::CBufferedInputStream>(std::move(input))) {}
+CScanner::CScanner(BSE::CByteStreamPtr input, Names names)
+    : m_input(BSE::MakeObject<BSE::CBufferedInputStream>(std::move(input))), m_names(names) {}
 
 bool CScanner::Rewind() {
     return m_input->Rewind();
@@ -218,9 +218,9 @@ void CScanner::ReadBase85String() {
     writeGroup(bytes);
 }
 
-// CMaps in PDF files escape bytes as PDF names do. Elsewhere a number sign is a plain character.
 void CScanner::ReadName() {
     ReadRegular();
+    if (m_names == Names::Plain) return;
     std::string name;
     for (std::size_t i = 0; i < m_text.size(); ++i) {
         const bool isEscape = m_text[i] == '#' && i + 2 < m_text.size() &&

@@ -33,7 +33,10 @@ public:
     static constexpr std::size_t kLongestString = 65535; // what is longer is cut
     static constexpr std::size_t kLongestName = 127;
 
-    explicit CScanner(BSE::CByteStreamPtr input);
+    // CMaps in PDF files escape bytes of names as PDF does. In fonts a number sign is a plain character.
+    enum class Names { Escaped, Plain };
+
+    explicit CScanner(BSE::CByteStreamPtr input, Names names = Names::Escaped);
 
     // False, with the type End, at the end of the input.
     bool NextToken();
@@ -63,6 +66,7 @@ private:
     void Append(int byte, std::size_t longest);
 
     BSE::CObjectPtr<BSE::CBufferedInputStream> m_input;
+    Names m_names;
     TTokenType m_type = TTokenType::Invalid;
     std::int32_t m_integer = 0;
     double m_real = 0;

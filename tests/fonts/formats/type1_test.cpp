@@ -126,6 +126,24 @@ TEST(Type1, NamesCantAddCode) {
     EXPECT_EQ(RunGlyph(again, again.glyphs[1].charstring), RunGlyph(font, font.glyphs[1].charstring));
 }
 
+// Documents select glyphs by name.
+TEST(Type1, NamesOfGlyphsNeverChange) {
+    CPFB font = MakeFont();
+    const std::string names[] = {"A#42", "AB", "a\xE4;", "A_1"}; // the last as a copy of A would be called
+    for (int i = 0; i < 4; ++i) font.glyphs.push_back({names[i], {n(0), n(i), 13, 14}});
+    for (std::size_t code = 100; code < 106; ++code) font.encoding[code] = "A";
+    TBytes bytes;
+    TSectionLengths lengths;
+    ASSERT_TRUE(font.Write(bytes, false, lengths));
+    CPFB again;
+    ASSERT_TRUE(again.Read(bytes));
+    for (int i = 0; i < 4; ++i) {
+        ASSERT_NE(again.FindGlyph(names[i]), nullptr) << names[i];
+        EXPECT_EQ(again.FindGlyph(names[i])->charstring, font.FindGlyph(names[i])->charstring);
+    }
+    EXPECT_EQ(again.FindGlyph(again.encoding[105])->charstring, font.glyphs[1].charstring);
+}
+
 TEST(Type1, NoGlyphServesMoreThanFiveCodes) {
     CPFB font = MakeFont();
     for (std::size_t code = 100; code < 111; ++code) font.encoding[code] = "A";

@@ -104,6 +104,18 @@ TEST(PostScriptProgram, SubsetsOfOneFontBecomeOneAgain) {
     }
 }
 
+// One font's code belongs to a glyph that it has lost; the other font shows something else there.
+TEST(PostScriptProgram, CodesOfRemovedGlyphsAreFree) {
+    for (const OutlineFormat format : kFormats) {
+        const TFontPtr font = MakeFont(format);
+        const TFontPtr other = MakeFont(format, [](PFB::CPFB& changed) { changed.encoding[66] = "x"; });
+        Keep(*font, {1});
+        Keep(*other, {1, 5});
+        EXPECT_EQ(font->Merge(*other, kUsedBySimple | kUsesBuiltInEncoding), MergeResult::Merged);
+        EXPECT_EQ(font->GetEncoding()[66], "x");
+    }
+}
+
 TEST(PostScriptProgram, FontsThatDisagreeAreNotMerged) {
     const std::function<void(PFB::CPFB&)> changes[] = {
         [](PFB::CPFB& font) { font.glyphs[1].charstring = Square(11); },
