@@ -150,6 +150,11 @@ bool CTTF::Repair() {
         Complain("A header table is missing.");
         return false;
     }
+    // Readers disagree on where glyphs stand then.
+    if (CHhea::Read(GetTable("hhea")).numberOfHMetrics == 0) {
+        Complain("hhea states no metrics.");
+        return false;
+    }
     if (CHead::Read(GetTable("head")).magicNumber != CHead::kMagicNumber) {
         Complain("head magicNumber wrong.");
         return false;

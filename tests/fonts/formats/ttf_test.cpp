@@ -115,6 +115,11 @@ TEST(TrueTypeFile, IsRepairedWhereReadersForgive) {
         damaged.RemoveTable(needed);
         EXPECT_FALSE(CTTF().Read(damaged.Write())) << needed;
     }
+    CTTF damaged = intact;
+    CHhea hhea = CHhea::Read(intact.GetTable("hhea"));
+    hhea.numberOfHMetrics = 0;
+    damaged.SetTable("hhea", hhea.Write());
+    EXPECT_FALSE(CTTF().Read(damaged.Write()));
 }
 
 TEST(TrueTypeFile, HoldsNamesOfGlyphsAndFonts) {
