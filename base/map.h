@@ -46,6 +46,7 @@ public:
         ++m_count;
         if (m_entries.size() > kUnindexed) AddToIndex();
     }
+    void Reserve(std::size_t count) { m_entries.reserve(count); }
     // Null when the key is absent.
     [[nodiscard]] const V* Find(KeyView key) const {
         const Position found = Probe(key, std::hash<KeyView>{}(key));

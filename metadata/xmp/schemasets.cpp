@@ -7,12 +7,27 @@
 namespace XMP {
 namespace {
 
-CFieldDescription MakeField(const Tables::Field& row) {
-    return {row.name, ParseValueType(row.type), row.description, row.requirement};
+// Hundreds of properties share some thirty types.
+class CTypeTexts {
+public:
+    CTypePtr Parse(const char* text) {
+        const CTypePtr* known = m_types.Find(text);
+        if (known) return *known;
+        CTypePtr type = ParseValueType(text);
+        m_types.SetAt(text, type);
+        return type;
+    }
+
+private:
+    BSE::CBasicMap<std::string, CTypePtr> m_types;
+};
+
+CFieldDescription MakeField(const Tables::Field& row, CTypeTexts& texts) {
+    return {row.name, texts.Parse(row.type), row.description, row.requirement};
 }
 
 std::shared_ptr<const CTypeDescription> MakeType(const Tables::Type& row, const Tables::Schema& schema,
-                                                 Tables::Sets set) {
+                                                 Tables::Sets set, CTypeTexts& texts) {
     if (const auto* builtin = std::ranges::find(kBuiltinTypeNames, row.name);
         builtin != std::end(kBuiltinTypeNames))
         return std::make_shared<CBuiltinTypeDescription>(
@@ -24,35 +39,37 @@ std::shared_ptr<const CTypeDescription> MakeType(const Tables::Type& row, const 
     type->prefix = row.prefix;
     type->isPrefixRequired = schema.arePrefixesRequired;
     for (const Tables::Field& field : row.fields)
-        if (field.sets & set) type->fields.SetAt(field.name, MakeField(field));
+        if (field.sets & set) type->fields.SetAt(field.name, MakeField(field, texts));
     return type;
 }
 
-CPropertyDescription MakeProperty(const Tables::Property& row) {
-    CPropertyDescription property{row.name, ParseValueType(row.type), row.category, row.description, {}};
+CPropertyDescription MakeProperty(const Tables::Property& row, CTypeTexts& texts) {
+    CPropertyDescription property{row.name, texts.Parse(row.type), row.category, row.description, {}};
     if (const auto& [nameSpace, name, isRequired] = row.replacement; !nameSpace.empty())
         property.replacement = {std::string(nameSpace), name, isRequired};
     return property;
 }
 
-CSchemaDescription MakeSchema(const Tables::Schema& row, Tables::Sets set) {
+CSchemaDescription MakeSchema(const Tables::Schema& row, Tables::Sets set, CTypeTexts& texts) {
     CSchemaDescription schema;
     schema.description = row.description;
     schema.nameSpace = row.nameSpace;
     schema.prefix = row.prefix;
     schema.isPrefixRequired = row.arePrefixesRequired;
     for (const Tables::Type& type : row.types)
-        if (type.sets & set) schema.types.SetAt(type.name, MakeType(type, row, set));
+        if (type.sets & set) schema.types.SetAt(type.name, MakeType(type, row, set, texts));
+    schema.properties.Reserve(row.properties.size());
     for (const Tables::Property& property : row.properties)
-        if (property.sets & set) schema.properties.SetAt(property.name, MakeProperty(property));
+        if (property.sets & set) schema.properties.SetAt(property.name, MakeProperty(property, texts));
     return schema;
 }
 
 CSchemaDescriptionPool MakeSet(SchemaSet which, const CSchemaDescriptionPool* below = nullptr) {
     CSchemaDescriptionPool pool(below, CSchemaDescriptionPool::Below::Open);
     const Tables::Sets set = Tables::In(which);
+    CTypeTexts texts;
     for (const Tables::Schema& schema : Tables::kSchemas)
-        if (schema.sets & set) pool.AddSchema(MakeSchema(schema, set));
+        if (schema.sets & set) pool.AddSchema(MakeSchema(schema, set, texts));
     return pool;
 }
 
