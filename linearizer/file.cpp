@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <unordered_set>
 
 namespace PDL {
@@ -51,9 +52,7 @@ bool PDFile::Open(std::string_view bytes) {
         // The catalog of an encrypted file may not be readable yet.
         if (IsEncrypted() || Resolve(Resolve(m_trailer["Root"])["Pages"]).IsDictionary()) return true;
     }
-    if (!Rebuild()) return false;
-    m_encrypt = Resolve(m_trailer["Encrypt"]);
-    return true;
+    return Rebuild();
 }
 
 bool PDFile::Authenticate(std::string_view password) {
@@ -63,6 +62,7 @@ bool PDFile::Authenticate(std::string_view password) {
     auto security = PDSecurity::Read(m_encrypt, std::move(fileId));
     if (!security || !security->Authenticate(password)) return false;
     m_security = std::move(security);
+    if (m_isRebuilt) FindCompressedObjects();
     return true;
 }
 
@@ -258,14 +258,26 @@ bool PDFile::Rebuild() {
         if (type.IsName("XRef") && GetRoot() == 0) m_trailer = object->value;
         if (type.IsName("Catalog") && object->value["Pages"])
             trailer = {{"Root", PDValue::Reference(number)}};
-        if (!type.IsName("ObjStm") || IsEncrypted()) continue;
-        if (const ObjectStream* stream = GetObjectStream(number))
-            for (std::uint32_t i = 0; i < stream->places.size(); ++i)
-                AddEntry(stream->places[i].first, Place::Compressed, number, i);
     }
     if (GetRoot() == 0 && !trailer.empty())
         m_trailer = PDValue::Dictionary(m_arena.Keep(std::span<const PDEntry>(trailer)));
+    m_isRebuilt = true;
+    m_encrypt = Resolve(m_trailer["Encrypt"]);
+    if (!IsEncrypted()) FindCompressedObjects(); // else they can't be read before the password is known
     return GetRoot() != 0;
+}
+
+void PDFile::FindCompressedObjects() {
+    std::vector<std::pair<std::size_t, std::uint32_t>> streams;
+    for (const auto& [number, position] : m_found) {
+        const PDObj* object = GetObject(number);
+        if (object && object->value["Type"].IsName("ObjStm")) streams.emplace_back(position, number);
+    }
+    std::ranges::sort(streams, std::greater()); // the newest stands last
+    for (const auto& [position, number] : streams)
+        if (const ObjectStream* stream = GetObjectStream(number))
+            for (std::uint32_t i = 0; i < stream->places.size(); ++i)
+                AddEntry(stream->places[i].first, Place::Compressed, number, i);
 }
 
 PDObj* PDFile::ReadObject(std::uint32_t number) {

@@ -87,6 +87,7 @@ private:
     // For damaged files: finds all objects without the help of cross-references.
     void FindObjects();
     [[nodiscard]] bool Rebuild();
+    void FindCompressedObjects();
 
     [[nodiscard]] PDObj* ReadObject(std::uint32_t number);
     [[nodiscard]] std::optional<PDObj> ReadPlain(std::uint32_t number, std::uint64_t position);
@@ -98,6 +99,7 @@ private:
     [[nodiscard]] std::optional<std::int64_t> ReadInteger(std::uint32_t number);
 
     std::string_view m_bytes;
+    bool m_isRebuilt = false;
     int m_depth = 0; // of objects whose reading needs another one
     std::size_t m_headerPosition = 0;
     std::string_view m_version;

@@ -374,7 +374,7 @@ std::string PDLOutput::MakeLinearizationDictionary(std::uint64_t fileLength, std
     line("L", {fileLength});
     line("H", {hintPosition, hintLength});
     line("O", {m_numbers[firstPage.front()]});
-    line("E", {bodyPosition + m_spans[m_numbers[firstPage.back()]].end});
+    line("E", {bodyPosition + m_pageLengths.front()}); // with the outlines that belong to it
     line("N", {m_input.GetPageCount()});
     line("T", {tablePosition});
     m_writer.Lines(">>\r\nendobj\r\n");

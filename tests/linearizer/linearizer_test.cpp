@@ -271,7 +271,21 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         EXPECT_NE(at, text.npos) << from;
         return text.replace(at, from.size(), to);
     };
+    // Nothing but these streams tells where their objects are.
+    ASSERT_EQ(Execute("qpdf --warning-exit-0 --object-streams=generate --encrypt '' owner 256 -- " +
+                      Write("whole.pdf", whole) + ' ' + GetPath("packed.pdf")),
+              0);
+    const std::string packed = Read(GetPath("packed.pdf"));
+    const std::string updated =
+        replace("\n2 0 obj", "\n40 0 obj").substr(0, whole.find("xref\n")) + "\n41 0 obj\n" +
+        SpellStream("/Type/ObjStm/N 1/First 4", "2 0 <</Type/Pages/Count 1/Kids[5 0 R]>>") +
+        "\nendobj\n42 0 obj\n" +
+        SpellStream("/Type/ObjStm/N 1/First 4",
+                    "2 0 <</Type/Pages/Count 4/Kids[3 0 R 4 0 R]/Resources 17 0 R/MediaBox[0 0 300 200]>>") +
+        "\nendobj\n";
     const std::pair<const char*, std::string> cases[] = {
+        {"encrypted object streams without cross-references", packed.substr(0, packed.rfind("startxref"))},
+        {"an object stream that replaces an older one", updated},
         {"rubbish in front", std::string(600, 'x') + whole},
         {"moved by an editor", replace("%PDF-1.7\n", "%PDF-1.7\r\n%more\r\n")},
         {"no cross-references", whole.substr(0, whole.find("xref\n"))},
