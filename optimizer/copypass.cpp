@@ -91,7 +91,8 @@ CObjectPtr CCopyPass::Dictionary(const CObjectPtr& dictionary) {
 
 CObjectPtr CCopyPass::DictEntry(const CObjectPtr& dictionary, std::string_view key, const CObjectPtr& value) {
     if (!m_hasChosenKeys && IsLeftOut(dictionary, key)) return {};
-    m_opensChosenKeys = !m_hasChosenKeys && HoldsChosenKeys(key) && !value.IsStream();
+    m_opensChosenKeys =
+        !m_hasChosenKeys && !value.IsName() && !value.IsNumber() && HoldsChosenKeys(key) && !value.IsStream();
     CObjectPtr copy = CDocumentCopier::DictEntry(dictionary, key, value);
     m_opensChosenKeys = false;
     return copy;

@@ -92,9 +92,9 @@ TTokenType FindKeyword(std::string_view word) {
     if (word == "n") return UsedEntry;
     if (word == "f") return FreeEntry;
     constexpr std::pair<std::string_view, TTokenType> keywords[] = {
-        {"obj", Obj},   {"endobj", EndObj},   {"true", True},           {"false", False},
-        {"null", Null}, {"stream", Stream},   {"endstream", EndStream}, {"startxref", StartXRef},
-        {"xref", XRef}, {"trailer", Trailer}, {"R", Reference}};
+        {"R", Reference},         {"obj", Obj},   {"endobj", EndObj},  {"true", True},
+        {"false", False},         {"null", Null}, {"stream", Stream},  {"endstream", EndStream},
+        {"startxref", StartXRef}, {"xref", XRef}, {"trailer", Trailer}};
     for (const auto& [keyword, type] : keywords)
         if (word.starts_with(keyword)) return type;
     return Unlisted;
