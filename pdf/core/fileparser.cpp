@@ -25,6 +25,13 @@ void CFileParser::ReportCode(std::uint32_t code) {
     Report(std::make_unique<BSE::CError>(code));
 }
 
+void CFileParser::ReportDamage(std::uint32_t code, std::int64_t position, std::string_view reason) {
+    auto error = std::make_unique<BSE::CError>(code);
+    error->GetProperties().SetInt64("Offset", position);
+    error->GetProperties().SetText("Reason", reason);
+    Report(std::move(error));
+}
+
 void CFileParser::Expect(bool isRight, std::uint32_t warning) {
     if (m_isPDFA && !isRight) ReportCode(warning);
 }
@@ -80,7 +87,7 @@ bool CFileParser::ReadXRefSection(std::int64_t position, CXRefTable& table) {
     scanner.GetToken();
     if (scanner.GetType() == TTokenType::Integer) return false;
     if (scanner.GetType() != TTokenType::XRef) {
-        ReportCode(PDF_E_XREF);
+        ReportDamage(PDF_E_XREF, position, "no section there");
         return false;
     }
     if (m_isPDFA) {
@@ -92,7 +99,7 @@ bool CFileParser::ReadXRefSection(std::int64_t position, CXRefTable& table) {
     }
     while (common::IsWhiteSpace(input.PeekByte())) input.ReadByte();
     if (input.PeekByte() < 0) {
-        ReportCode(PDF_E_XREF);
+        ReportDamage(PDF_E_XREF, position, "the file ends before the rows");
         return false;
     }
     const std::int64_t rows = scanner.GetPos();
@@ -143,7 +150,7 @@ bool CFileParser::ReadRowFast(std::uint32_t number, std::int64_t section, CXRefT
     } else if (type == 'n') {
         table.SetEntry(number, static_cast<std::uint32_t>(*generation), *position);
     } else {
-        ReportCode(PDF_E_XREF);
+        ReportDamage(PDF_E_XREF, Tell(), "a row is neither used nor free");
         return false;
     }
     Expect(SkipRowEnd(false), PDF_W_XREFSEP);
@@ -223,7 +230,7 @@ bool CFileParser::ReadXRefTable(std::int64_t section, CXRefTable& table) {
             scanner.GetToken();
             const TTokenType type = scanner.GetType();
             if (type != TTokenType::FreeEntry && type != TTokenType::UsedEntry) {
-                ReportCode(PDF_E_XREF);
+                ReportDamage(PDF_E_XREF, Tell(), "a row is neither used nor free");
                 return false;
             }
             if (first + i > CXRefTable::kLargestNumber) continue;

@@ -46,6 +46,8 @@ public:
     // Whatever object stands at the position; empty when none does.
     [[nodiscard]] CObjectPtr ReadIndirectObjectAt(std::int64_t position);
 
+    void ReportDamage(std::uint32_t code, std::int64_t position, std::string_view reason);
+
 private:
     bool ReadXRefTableFast(std::int64_t section, CXRefTable& table);
     bool ReadXRefTable(std::int64_t section, CXRefTable& table);

@@ -68,7 +68,7 @@ bool CFileReader::ReadSections(std::vector<Section>& sections) {
     const std::int64_t linearizedLength = GetLinearizedLength();
     const bool isLinearized = linearizedLength == m_file.GetStream()->GetLength();
     const auto fail = [&](std::uint32_t code, std::int64_t position, std::string_view reason) {
-        ReportDamage(code, position, reason);
+        m_parser->ReportDamage(code, position, reason);
         return false;
     };
     const auto start = m_parser->FindStartXRef();
@@ -165,7 +165,7 @@ bool CFileReader::ApplySections(const std::vector<Section>& sections) {
             });
         }
         if (isRead) continue;
-        ReportDamage(PDF_E_XREF, section->position, "the rows can't be read");
+        m_parser->ReportDamage(PDF_E_XREF, section->position, "the rows can't be read");
         areAllRead = false;
     }
     m_revision.hasXRefStreams = m_kind == XRefKind::Stream;
@@ -191,13 +191,6 @@ bool CFileReader::CanReadRoot() {
     if (!root) return false;
     const bool isCompressed = parts.table.GetEntry(root.GetObjNumber()).kind == CXRefTable::Kind::Compressed;
     return (isCompressed && m_file.IsLocked()) || root.IsDictionary();
-}
-
-void CFileReader::ReportDamage(std::uint32_t code, std::int64_t position, std::string_view reason) {
-    auto error = std::make_unique<CError>(code);
-    error->GetProperties().SetInt64("Offset", position);
-    error->GetProperties().SetText("Reason", reason);
-    m_file.Report(std::move(error));
 }
 
 // Trailers come before compressed objects: they tell whether these are encrypted.

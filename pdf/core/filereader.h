@@ -59,7 +59,6 @@ private:
     [[nodiscard]] bool CanReadRoot();
     bool RebuildTable();
     bool ReadCompressedObject(CIndirectObject& object);
-    void ReportDamage(std::uint32_t code, std::int64_t position, std::string_view reason);
 
     CFile& m_file;
     std::unique_ptr<CFileParser> m_parser;

@@ -147,20 +147,14 @@ TEST(Dct, RefusesSizesBeyondWhatTheDataCanHold) {
 }
 
 TEST(Dct, ErrorsAreKnownByNameAndSayTheirValues) {
-    class CLast final : public CErrorHandler {
-    public:
-        std::u16string m_message;
-
-    private:
-        void Handle(CErrorPtr error) override { m_message = error->Clone()->GetMessage(); }
-    };
     const Bytes noImage = {0xFF, 0x11, 0, 0};
-    CLast last;
-    const auto decoder = MakeObject<CDCTDecodeFilter>(MakeObject<CMemoryStream>(noImage), nullptr, &last);
+    CErrorRecorder errors;
+    const auto decoder = MakeObject<CDCTDecodeFilter>(MakeObject<CMemoryStream>(noImage), nullptr, &errors);
     EXPECT_FALSE(decoder->IsValid());
     EXPECT_FALSE(decoder->Rewind());
-    EXPECT_EQ(last.GetLastCode(), JPEG_E_JERR_NO_SOI);
-    EXPECT_EQ(last.m_message, u"Error in DCT stream: Not a JPEG file: starts with 0xFF 0x11.");
+    EXPECT_EQ(errors.GetLastCode(), JPEG_E_JERR_NO_SOI);
+    EXPECT_EQ(errors.errors.back()->Clone()->GetMessage(),
+              u"Error in DCT stream: Not a JPEG file: starts with 0xFF 0x11.");
     EXPECT_EQ(Decode<CDCTDecodeFilter>({}, static_cast<CDCTParameters*>(nullptr)).errors,
               (std::vector<std::uint32_t>{JPEG_E_JERR_INPUT_EOF}));
 }

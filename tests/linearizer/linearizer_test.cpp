@@ -5,6 +5,7 @@
 #include "base/errorcodes.h"
 #include "base/streams/memory.h"
 #include "base/unicode.h"
+#include "tests/errorrecorder.h"
 
 #include <gtest/gtest.h>
 
@@ -16,10 +17,6 @@
 using namespace PDL;
 
 namespace {
-
-class CRecorder final : public BSE::CErrorHandler {
-    void Handle(BSE::CErrorPtr) override {}
-};
 
 std::string SpellStream(const std::string& entries, const std::string& data) {
     return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
@@ -109,7 +106,7 @@ protected:
         return Read(GetPath("output"));
     }
 
-    CRecorder m_errors;
+    CErrorRecorder m_errors;
 
 private:
     std::filesystem::path m_folder;

@@ -47,7 +47,7 @@ TEST(XmlDocument, KeepsWhatDamageLeaves) {
         {"<a>x</a><a>y</a>", "<a>x</a>"},
     };
     for (const auto& [text, written] : cases) {
-        XMP::CReports reports;
+        CErrorRecorder reports;
         CDocument document(&reports);
         ASSERT_TRUE(Parse(document, text)) << text;
         EXPECT_EQ(Serialize(*document.GetDocumentElement()), written);
@@ -56,7 +56,7 @@ TEST(XmlDocument, KeepsWhatDamageLeaves) {
 }
 
 TEST(XmlDocument, ReportsWhereSomethingIsWrong) {
-    XMP::CReports reports;
+    CErrorRecorder reports;
     CDocument document(&reports);
     EXPECT_FALSE(Parse(document, ""));
     EXPECT_TRUE(Parse(document, "<a>\n<b></a>"));

@@ -5,29 +5,15 @@
 // Shown text has qualifiers behind the value they belong to: text<xmpidq:Scheme=x>
 #pragma once
 
-#include "base/errorcontext.h"
 #include "base/unicode.h"
 #include "metadata/xmp/namespaces.h"
 #include "metadata/xmp/tree.h"
+#include "tests/errorrecorder.h"
 
 #include <stdexcept>
 #include <vector>
 
 namespace XMP {
-
-// Where the reports of a tree arrive.
-class CReports : public BSE::CErrorHandler {
-public:
-    CReports() { SetReportLevel(BSE::ReportLevel::Everything); }
-    std::vector<std::uint32_t> codes;
-    std::vector<std::string> texts;
-
-protected:
-    void Handle(BSE::CErrorPtr error) override {
-        codes.push_back(error->GetCode());
-        texts.push_back(BSE::ToUtf8(error->GetMessage()));
-    }
-};
 
 class NotationReader {
 public:

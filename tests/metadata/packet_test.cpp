@@ -56,7 +56,7 @@ TEST(Packet, ReadsEveryEncodingWhateverTheTextSays) {
           ToBytes<char16_t>(utf16, endian::big), ToBytes<char16_t>(u'\uFEFF' + utf16, endian::little),
           ToBytes<char32_t>(utf32, endian::little), ToBytes<char32_t>(utf32, endian::big),
           ToBytes<char32_t>(U'\uFEFF' + utf32, endian::big)}) {
-        CReports reports;
+        CErrorRecorder reports;
         const auto result = Read(bytes, &reports);
         ASSERT_TRUE(result.meta) << testing::PrintToString(reports.texts);
         EXPECT_EQ(ShowNotation(*result.meta), "ex:a=\u00E4\U0001F600");
@@ -120,14 +120,14 @@ TEST(Packet, ReadsAllWaysOfWritingRdf) {
          false},
     };
     for (const auto& [rdf, tree, codes, isConforming] : cases) {
-        CReports reports;
+        CErrorRecorder reports;
         const auto result = Read(Frame(Rdf(rdf)), &reports);
         ASSERT_TRUE(result.meta) << rdf;
         EXPECT_EQ(ShowNotation(*result.meta), tree) << rdf;
         EXPECT_EQ(reports.codes, codes) << rdf << '\n' << testing::PrintToString(reports.texts);
         EXPECT_EQ(result.isConforming, isConforming) << rdf;
 
-        CReports again;
+        CErrorRecorder again;
         const auto copy = Read(WritePacket(*result.meta), &again);
         EXPECT_TRUE(AreEqual(*result.meta, *copy.meta)) << WritePacket(*result.meta);
         EXPECT_EQ(testing::PrintToString(again.texts), "{}") << WritePacket(*result.meta);
@@ -159,13 +159,13 @@ TEST(Packet, ReportsWhatIsWrongWithTheFrame) {
          {XMP_W_META_INVRDFNS}},
     };
     for (const auto& [packet, codes] : cases) {
-        CReports reports;
+        CErrorRecorder reports;
         const auto result = Read(packet, &reports);
         ASSERT_TRUE(result.meta) << packet;
         EXPECT_EQ(ShowNotation(*result.meta), "ex:a=1") << packet;
         EXPECT_EQ(reports.codes, codes) << packet << '\n' << testing::PrintToString(reports.texts);
     }
-    CReports reports;
+    CErrorRecorder reports;
     EXPECT_FALSE(Read(Frame("<x/>"), &reports).isConforming);
     EXPECT_EQ(reports.codes, std::vector<std::uint32_t>{XMP_W_META_NORDFELEM});
 }
@@ -195,7 +195,7 @@ TEST(Packet, RefusesWhatOnlyDoesHarm) {
         chain += start + "<ex:c ex:x='" + next + "</rdf:Description>";
     }
     for (const std::string& rdf : {shared, chain}) {
-        CReports reports;
+        CErrorRecorder reports;
         const auto result = Read(Rdf(rdf), &reports);
         EXPECT_FALSE(result.isConforming);
         EXPECT_EQ(std::ranges::count(reports.codes, XMP_E_META_LOOP) > 0, true);
@@ -216,7 +216,7 @@ TEST(Packet, WritesOnlyWhatCanBeReadAgain) {
     meta->SetText("http://one/", "text", "\a<&>\r\xED\xA0\x80");
     const std::string text = WritePacket(*meta);
 
-    CReports reports;
+    CErrorRecorder reports;
     const auto copy = Read(text, &reports);
     ASSERT_TRUE(copy.meta) << text << testing::PrintToString(reports.texts);
     const CMeta& read = *copy.meta;

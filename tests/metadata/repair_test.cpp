@@ -22,7 +22,7 @@ struct Outcome {
 };
 
 Outcome RunRepair(const char* notation, const CSchemaDescriptionPool& schemas, Unknown unknown) {
-    CReports reports;
+    CErrorRecorder reports;
     const auto source = ReadNotation(notation, &reports);
     const auto repaired = Repair(*source, schemas, unknown);
     EXPECT_EQ(ShowNotation(*source), notation) << "the source must stay as it is";
@@ -119,7 +119,7 @@ TEST(Validator, AcceptsRepairedMetadataWithSchemasOfTheirOwn) {
         "pdfaType:description=d})}); "
         "own:claims=bag({type:by=Ann}); own:number=12; pdfaid:part=2";
     for (const SchemaSet set : {SchemaSet::PdfA1, SchemaSet::PdfA2}) {
-        CReports reports;
+        CErrorRecorder reports;
         auto meta = ReadNotation(notation, &reports);
         for (int run = 0; run < 2; ++run) {
             CSchemaDescriptionPool schemas(&GetSchemaSet(set));
@@ -158,7 +158,7 @@ TEST(Validator, ReportsEachDeviation) {
          {XMP_W_SVAL_TYPENDEF, XMP_W_SVAL_FDMISS}},
     };
     for (const auto& test : cases) {
-        CReports reports;
+        CErrorRecorder reports;
         const auto meta = ReadNotation(test.metadata, &reports);
         const auto isWarning = [](std::uint32_t code) {
             return BSE::CError(code).GetSeverity() != BSE::Severity::Information;

@@ -183,7 +183,7 @@ TEST(ExtensionSchemas, AreReadAsTheyWereWritten) {
 }
 
 TEST(ExtensionSchemas, LeaveOutWhatHasNoNameOrType) {
-    CReports reports;
+    CErrorRecorder reports;
     const auto meta = ReadNotation(
         "pdfaExtension:schemas=seq(stray text; {pdfaSchema:schema=no namespace}; "
         "seq({pdfaSchema:namespaceURI=own:; pdfaSchema:prefix=a b<; pdfaSchema:property=seq("

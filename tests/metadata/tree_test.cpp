@@ -33,7 +33,7 @@ TEST(Tree, KeepsTheOrderOfPropertiesAndTheNamespaceTheyShare) {
 }
 
 TEST(Tree, ReportsNameTheirPlace) {
-    XMP::CReports reports;
+    CErrorRecorder reports;
     XMP::CMeta meta(&reports);
     meta.SetPrefix(kDC, "dc");
     meta.SetPrefix("http://www.w3.org/XML/1998/namespace", "xml");

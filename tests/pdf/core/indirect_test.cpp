@@ -1,6 +1,7 @@
 #include "pdf/core/indirect.h"
 
 #include "base/errorcodes.h"
+#include "tests/errorrecorder.h"
 #include "tests/pdf/core/memoryfile.h"
 
 #include <gtest/gtest.h>
@@ -100,19 +101,12 @@ TEST(IndirectObjects, SurviveReferencesToThemselves) {
 }
 
 TEST(IndirectObjects, NameThemselvesInErrors) {
-    class CRecorder final : public BSE::CErrorHandler {
-    public:
-        std::vector<std::int32_t> numbers;
-
-    private:
-        void Handle(BSE::CErrorPtr error) override {
-            const auto* property = error->GetProperties().Find("Object No.");
-            numbers.push_back(property ? property->GetInt() : 0);
-        }
-    };
-    CRecorder errors;
+    CErrorRecorder errors;
     CFile file(&errors);
     ASSERT_TRUE(file.Open(MakeMemory(SpellFile({"<</Type/Catalog>>", "7"}))));
     file.GetInputObject(2)->Report(std::make_unique<BSE::CError>(PDF_E_FILTER));
-    EXPECT_EQ(errors.numbers, std::vector<std::int32_t>{2});
+    ASSERT_EQ(errors.errors.size(), 1u);
+    const auto* number = errors.errors[0]->GetProperties().Find("Object No.");
+    ASSERT_TRUE(number);
+    EXPECT_EQ(number->GetInt(), 2);
 }

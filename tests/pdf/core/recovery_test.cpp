@@ -134,6 +134,18 @@ TEST(DamagedFiles, ReportOneWrongRow) {
     EXPECT_TRUE(std::ranges::count(errors.codes, std::uint32_t{PDF_W_XREFOFF}) > 0);
 }
 
+TEST(DamagedFiles, SayWhereAndWhyTheirTableIsWrong) {
+    CErrorRecorder errors;
+    CFile file(&errors);
+    const std::string text = Replace(kFile, " 00000 n", " 00000 x");
+    ASSERT_TRUE(file.Open(MakeMemory(text)));
+    ASSERT_EQ(errors.codes.at(0), PDF_E_XREF);
+    const BSE::CErrorProperties& properties = errors.errors[0]->GetProperties();
+    ASSERT_TRUE(properties.Find("Offset") && properties.Find("Reason"));
+    EXPECT_EQ(properties.Find("Offset")->GetInt(), static_cast<int>(text.find(" x") + 2));
+    EXPECT_EQ(properties.Find("Reason")->GetText(), u"a row is neither used nor free");
+}
+
 TEST(DamagedFiles, GiveUpTheirCompressedObjects) {
     const std::string text = SpellCompressedFile();
     const struct {

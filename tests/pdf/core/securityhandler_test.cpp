@@ -6,6 +6,7 @@
 #include "base/trace.h"
 #include "base/unicode.h"
 #include "pdf/core/traverser.h"
+#include "tests/errorrecorder.h"
 #include "tests/pdf/core/memoryfile.h"
 
 #include <gtest/gtest.h>
@@ -34,10 +35,6 @@ std::string SpellPlainFile() {
                       SpellStream("", kContent), SpellStream("/Type/Metadata/Subtype/XML", kMetadata),
                       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"});
 }
-
-class CSilentHandler final : public BSE::CErrorHandler {
-    void Handle(BSE::CErrorPtr) override {}
-};
 
 // A folder of this test's own, gone with it.
 class CFolder {
@@ -189,7 +186,7 @@ TEST(Encryption, CoversUpdates) {
 }
 
 TEST(Encryption, RefusesWhatWouldLockTheFileOrOpenItForAll) {
-    CSilentHandler errors;
+    CErrorRecorder errors;
     CFile target(&errors);
     target.Create(BSE::MakeObject<BSE::CMemoryStream>());
     struct Case {
@@ -247,7 +244,7 @@ TEST(Encryption, ChecksTheDictionary) {
     for (const Case& c : cases) {
         std::string text = SpellFile({"<</Type/Catalog>>"});
         text.insert(text.find("/Root"), "/Encrypt<<" + c.entries + ">>/ID[(a)(a)]");
-        CSilentHandler errors;
+        CErrorRecorder errors;
         CFile file(&errors);
         file.Open(MakeMemory(text));
         EXPECT_FALSE(file.Authenticate(CTextString("x"))) << c.entries;

@@ -6,6 +6,7 @@
 #include "base/unicode.h"
 #include "pdf/document/filespec.h"
 #include "pdf/document/treecopiers.h"
+#include "tests/errorrecorder.h"
 #include "tests/pdf/core/memoryfile.h"
 
 #include <gtest/gtest.h>
@@ -360,9 +361,7 @@ TEST(Documents, KnowTheirOutputIntent) {
 }
 
 TEST(Documents, KeepPDFAUnprotectedAndTagged) {
-    class CErrors final : public BSE::CErrorHandler {
-        void Handle(BSE::CErrorPtr) override {}
-    } errors;
+    CErrorRecorder errors;
     CDocument document(&errors);
     document.SetVersionCode(0x1703);
     CProtection protection;
