@@ -47,12 +47,12 @@ CMemory Save(COptimizer& optimizer) {
     return output;
 }
 
-// Blanked, so that lengths can be compared.
+// Random identifiers are escaped and so differ in length. They end the trailer.
 std::string WithoutDatesAndIds(const CMemory& file) {
     std::string text = ReadText(file);
-    for (const std::string_view key : {"/ModDate", "/ID"})
-        if (const std::size_t start = text.find(key); start != text.npos)
-            text.replace(start, 80, std::string(80, ' '));
+    if (const std::size_t date = text.find("/ModDate"); date != text.npos) text.replace(date, 80, 80, ' ');
+    if (const std::size_t id = text.rfind("\n/ID"); id != text.npos)
+        text.erase(id, text.rfind("startxref") - id);
     return text;
 }
 
