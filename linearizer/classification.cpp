@@ -179,7 +179,10 @@ void PDLInput::OrderCatalogObjects() {
         m_group = GetGroup(entry.key);
         Walk(entry.value);
     }
-    const PDObj* info = GetObject(GetInfo());
+    PDObj trailer;
+    trailer.hasPlainStrings = true;
+    const PDValue value = GetInfo();
+    const PDObj* info = GetObject(value.IsDictionary() ? NewObject(trailer, value) : value.GetReference());
     if (!info) return;
     m_group = PDLGroup::Info;
     if (!ClaimObject(info->number, false)) return;

@@ -45,7 +45,8 @@ public:
 
     [[nodiscard]] std::string_view GetVersion() const { return m_version; }
     [[nodiscard]] std::uint32_t GetRoot() const { return m_trailer["Root"].GetReference(); }
-    [[nodiscard]] std::uint32_t GetInfo() const { return m_trailer["Info"].GetReference(); }
+    // A reference, or the dictionary itself where the writer has put it into the trailer.
+    [[nodiscard]] PDValue GetInfo() const { return m_trailer["Info"]; }
     // Null for a file that isn't encrypted.
     [[nodiscard]] PDSecurity* GetSecurity() const { return m_security.get(); }
 

@@ -302,4 +302,9 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         EXPECT_EQ(GetOutput("pdftotext " + GetPath("output.pdf") + " -"), text) << damage;
         EXPECT_EQ(Execute("qpdf --check " + GetPath("output.pdf")), 0) << damage;
     }
+
+    const std::string titled = replace("/Info 21 0 R", "/Info<</Title(Plain)>>");
+    ASSERT_TRUE(Linearize(Write("input.pdf", titled), GetPath("output.pdf")));
+    EXPECT_NE(GetOutput("pdfinfo " + GetPath("output.pdf")).find("Plain"), titled.npos)
+        << "an information dictionary in the trailer itself";
 }
