@@ -1,4 +1,4 @@
-// The numbers that both languages of glyph programs write alike (Adobe Technical Note 5177; Type 1 Font
+// What both languages of glyph programs write alike (Adobe Technical Note 5177; Type 1 Font
 // Format, chapter 6).
 #pragma once
 
@@ -7,6 +7,38 @@
 #include <vector>
 
 namespace PS {
+
+// Each language has some that the other lacks; none means different things in the two.
+enum CharStringOperator : int {
+    kHStem = 1,
+    kVStem = 3,
+    kVMoveTo = 4,
+    kRLineTo = 5,
+    kHLineTo = 6,
+    kVLineTo = 7,
+    kRRCurveTo = 8,
+    kClosePath = 9,
+    kCallSubr = 10,
+    kReturn = 11,
+    kEscape = 12,
+    kHsbw = 13,
+    kEndChar = 14,
+    kObsolete = 15,
+    kHStemHM = 18,
+    kHintMask = 19,
+    kCntrMask = 20,
+    kRMoveTo = 21,
+    kHMoveTo = 22,
+    kVStemHM = 23,
+    kRCurveLine = 24,
+    kRLineCurve = 25,
+    kVVCurveTo = 26,
+    kHHCurveTo = 27,
+    kShortInt = 28,
+    kCallGSubr = 29,
+    kVHCurveTo = 30,
+    kHVCurveTo = 31,
+};
 
 // The number that begins with `byte`, which is 28 or from 32 to 254, or 255 for a fixed-point number.
 [[nodiscard]] inline double ReadNumber(int byte, CByteReader& in) {

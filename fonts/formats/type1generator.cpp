@@ -10,21 +10,8 @@ namespace PFB {
 
 namespace {
 
+using enum PS::CharStringOperator;
 enum : int {
-    kHStem = 1,
-    kVStem = 3,
-    kVMoveTo = 4,
-    kRLineTo = 5,
-    kHLineTo = 6,
-    kVLineTo = 7,
-    kRRCurveTo = 8,
-    kClosePath = 9,
-    kHsbw = 13,
-    kEndChar = 14,
-    kRMoveTo = 21,
-    kHMoveTo = 22,
-    kVHCurveTo = 30,
-    kHVCurveTo = 31,
     kSeac = 12 << 8 | 6,
     kDiv = 12 << 8 | 12,
 };

@@ -11,26 +11,7 @@ namespace PFB {
 
 namespace {
 
-enum : int {
-    kHStem = 1,
-    kVStem = 3,
-    kVMoveTo = 4,
-    kRLineTo = 5,
-    kHLineTo = 6,
-    kVLineTo = 7,
-    kRRCurveTo = 8,
-    kClosePath = 9,
-    kCallSubr = 10,
-    kReturn = 11,
-    kEscape = 12,
-    kHsbw = 13,
-    kEndChar = 14,
-    kObsolete = 15,
-    kRMoveTo = 21,
-    kHMoveTo = 22,
-    kVHCurveTo = 30,
-    kHVCurveTo = 31,
-};
+using enum PS::CharStringOperator;
 
 // Behind an escape.
 enum : int {

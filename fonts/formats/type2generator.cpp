@@ -12,22 +12,8 @@ constexpr std::size_t kMostOperands = 48;
 constexpr std::size_t kMostStems = 96;
 constexpr std::size_t kLongestProgram = 65535;
 
+using enum PS::CharStringOperator;
 enum : int {
-    kHStem = 1,
-    kVStem = 3,
-    kVMoveTo = 4,
-    kRLineTo = 5,
-    kHLineTo = 6,
-    kVLineTo = 7,
-    kRRCurveTo = 8,
-    kEndChar = 14,
-    kHStemHM = 18,
-    kHintMask = 19,
-    kRMoveTo = 21,
-    kHMoveTo = 22,
-    kVStemHM = 23,
-    kVHCurveTo = 30,
-    kHVCurveTo = 31,
     kFlex = 12 << 8 | 35,
 };
 

@@ -12,33 +12,7 @@ namespace CFF {
 
 namespace {
 
-enum : int {
-    kHStem = 1,
-    kVStem = 3,
-    kVMoveTo = 4,
-    kRLineTo = 5,
-    kHLineTo = 6,
-    kVLineTo = 7,
-    kRRCurveTo = 8,
-    kCallSubr = 10,
-    kReturn = 11,
-    kEscape = 12,
-    kEndChar = 14,
-    kHStemHM = 18,
-    kHintMask = 19,
-    kCntrMask = 20,
-    kRMoveTo = 21,
-    kHMoveTo = 22,
-    kVStemHM = 23,
-    kRCurveLine = 24,
-    kRLineCurve = 25,
-    kVVCurveTo = 26,
-    kHHCurveTo = 27,
-    kShortInt = 28,
-    kCallGSubr = 29,
-    kVHCurveTo = 30,
-    kHVCurveTo = 31,
-};
+using enum PS::CharStringOperator;
 
 // Behind an escape.
 enum : int {
