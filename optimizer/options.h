@@ -1,24 +1,11 @@
 // What a host can ask of the optimizer.
 #pragma once
 
+#include "pdf/images/compression.h"
+
 #include <cstdint>
 
 namespace PDF {
-
-// Compressions of images: values of single choices, and numbers of the bits in masks of allowed ones.
-enum Compression : std::int32_t {
-    eComprRaw = 0,
-    eComprJPEG = 1,
-    eComprFlate = 2,
-    eComprLZW = 3,
-    eComprGroup3 = 4,
-    eComprGroup3_2D = 5,
-    eComprGroup4 = 6,
-    eComprJBIG2 = 7,
-    eComprJPEG2000 = 8,
-    eComprTIFFJPEG = 9,
-    eComprUnknown = 10,
-};
 
 // Two bits of the masks aren't compressions.
 inline constexpr std::uint32_t kSplitIntoLayers = 0x200; // of continuous-tone images only

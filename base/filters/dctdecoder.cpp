@@ -223,6 +223,7 @@ void CDCTDecodeFilter::Describe(CDCTParameters& parameters) const {
         parameters.ColorTransform = jpeg.Adobe_transform;
     else
         parameters.ColorTransform = m_codec->transform >= 0 ? m_codec->transform : jpeg.num_components == 3;
+    parameters.HasAdobeMarker = jpeg.saw_Adobe_marker;
     parameters.Quality = CDCTParameters().Quality;
     const CImageResolution resolution = m_codec->GetResolution();
     parameters.XResolution = resolution.x;

@@ -64,7 +64,7 @@ bool CDCTEncodeFilter::Codec::Start(const CDCTParameters& parameters) {
 
 void CDCTEncodeFilter::Codec::SetColors(const CDCTParameters& parameters) {
     const int transform = parameters.ColorTransform;
-    jpeg.write_Adobe_marker = false;
+    jpeg.write_Adobe_marker = parameters.HasAdobeMarker;
     if (transform == 0 && jpeg.in_color_space == JCS_RGB) jpeg_set_colorspace(&jpeg, JCS_RGB);
     if (transform == 1 && jpeg.input_components == 3) jpeg_set_colorspace(&jpeg, JCS_YCbCr);
     if ((transform == 1 || transform == 2) && jpeg.input_components == 4)

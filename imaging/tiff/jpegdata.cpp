@@ -153,7 +153,10 @@ bool CJPEGCopier::CopySegment(int marker) {
     const std::optional<Bytes> payload = ReadPayload(m_input);
     if (!payload) return false;
     if ((marker >= kAPP0 && marker <= kAPP15) || marker == kCOM) {
-        if (const auto transform = GetColorTransform(marker, *payload)) m_layout.colorTransform = transform;
+        const auto transform = GetColorTransform(marker, *payload);
+        // An Adobe marker says more than a JFIF one, wherever the two stand.
+        if (transform && !m_layout.hasAdobeMarker) m_layout.colorTransform = transform;
+        m_layout.hasAdobeMarker = m_layout.hasAdobeMarker || (transform && marker == kAPP14);
         return true;
     }
     const auto position = common::CheckedCast<std::uint32_t>(m_output.GetPos() + 4);
@@ -207,6 +210,7 @@ bool CJPEGCopier::NoteHuffman(const Bytes& payload, std::uint32_t position) {
 }
 
 bool CJPEGCopier::NoteScan(const Bytes& payload) {
+    ++m_layout.scans;
     if (payload.empty() || payload.size() < 1u + 2u * payload[0]) return false;
     for (std::size_t i = 0; i < payload[0]; ++i) {
         const std::uint32_t identifier = payload[1 + 2 * i], tables = payload[2 + 2 * i];

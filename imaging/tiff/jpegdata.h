@@ -27,10 +27,12 @@ struct CJPEGLayout {
     std::vector<Component> components;
     std::array<std::uint32_t, 4> quantizationTables{}, dcTables{}, acTables{}; // by identifier
     std::uint32_t restartInterval = 0;
+    std::uint32_t scans = 0;
     std::uint32_t position = 0, length = 0;
     std::vector<Segment> segments; // coded data between markers
     // Of an Adobe marker, or 1 with a JFIF one: 0 says that the colours are stored as they are.
     std::optional<std::uint32_t> colorTransform;
+    bool hasAdobeMarker = false;
 };
 
 // Copies a JPEG stream without its application segments and comments. Nothing for data that are no JPEG
