@@ -1,0 +1,218 @@
+#include "pdf/annotations/annotation.h"
+
+#include "base/trace.h"
+#include "pdf/annotations/widget.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace PDF {
+
+template <typename T>
+CAnnotationPtr CAnnotation::CreateAs(CDocument& document, const CPage& page, const CObjectPtr& dictionary,
+                                     AnnotationType type) {
+    return CAnnotationPtr(new T(document, page, dictionary, type));
+}
+
+struct CAnnotation::CSubtype {
+    std::string_view name;
+    AnnotationType type;
+    decltype(&CreateAs<CAnnotation>) make;
+};
+
+const CAnnotation::CSubtype CAnnotation::kSubtypes[] = {
+    {"Widget", AnnotationType::Widget, CreateAs<CWidgetAnnotation>},
+    {"Link", AnnotationType::Link, CreateAs<CAnnotation>},
+    {"Popup", AnnotationType::Popup, CreateAs<CAnnotation>},
+    {"Text", AnnotationType::Text, CreateAs<CAnnotation>},
+    {"FreeText", AnnotationType::FreeText, CreateAs<CAnnotation>},
+    {"Line", AnnotationType::Line, CreateAs<CAnnotation>},
+    {"Square", AnnotationType::Square, CreateAs<CAnnotation>},
+    {"Circle", AnnotationType::Circle, CreateAs<CAnnotation>},
+    {"Polygon", AnnotationType::Polygon, CreateAs<CAnnotation>},
+    {"PolyLine", AnnotationType::PolyLine, CreateAs<CAnnotation>},
+    {"Highlight", AnnotationType::Highlight, CreateAs<CAnnotation>},
+    {"Underline", AnnotationType::Underline, CreateAs<CAnnotation>},
+    {"Squiggly", AnnotationType::Squiggly, CreateAs<CAnnotation>},
+    {"StrikeOut", AnnotationType::StrikeOut, CreateAs<CAnnotation>},
+    {"Stamp", AnnotationType::Stamp, CreateAs<CAnnotation>},
+    {"Ink", AnnotationType::Ink, CreateAs<CAnnotation>},
+    {"FileAttachment", AnnotationType::FileAttachment, CreateAs<CAnnotation>},
+    {"Caret", AnnotationType::Other, CreateAs<CAnnotation>},
+    {"Sound", AnnotationType::Other, CreateAs<CAnnotation>},
+    {"Movie", AnnotationType::Other, CreateAs<CAnnotation>},
+    {"Screen", AnnotationType::Other, CreateAs<CAnnotation>},
+    {"PrinterMark", AnnotationType::Other, CreateAs<CAnnotation>},
+    {"TrapNet", AnnotationType::Other, CreateAs<CAnnotation>},
+    {"Watermark", AnnotationType::Other, CreateAs<CAnnotation>},
+    {"3D", AnnotationType::Other, CreateAs<CAnnotation>},
+    {"Redact", AnnotationType::Other, CreateAs<CAnnotation>},
+    {"Projection", AnnotationType::Other, CreateAs<CAnnotation>},
+    {"RichMedia", AnnotationType::Other, CreateAs<CAnnotation>},
+};
+
+CAnnotationPtr CAnnotation::Create(CDocument& document, const CPage& page, const CObjectPtr& dictionary) {
+    const CObjectPtr subtype = dictionary["Subtype"];
+    if (!subtype.IsName()) return nullptr;
+    const auto* const known = std::ranges::find(kSubtypes, subtype.GetName(), &CSubtype::name);
+    if (known != std::end(kSubtypes)) return known->make(document, page, dictionary, known->type);
+    BSE::Trace(BSE::TraceSeverity::Information, "PDF Annotation", "Annotation type \"%s\".",
+               subtype.GetName());
+    return CreateAs<CAnnotation>(document, page, dictionary, AnnotationType::Unknown);
+}
+
+std::uint32_t CAnnotation::GetFlags() const {
+    return static_cast<std::uint32_t>(m_dictionary["F"].GetInteger());
+}
+
+bool CAnnotation::IsVisible() const {
+    const std::uint32_t flags = GetFlags();
+    if (m_type == AnnotationType::Unknown && (flags & eInvisible)) return false;
+    return !(flags & eHidden) && (!(flags & eNoView) || (flags & eToggleNoView));
+}
+
+bool CAnnotation::IsPrinted() const {
+    const std::uint32_t flags = GetFlags();
+    if (m_type == AnnotationType::Unknown && (flags & eInvisible)) return false;
+    return !(flags & eHidden) && (flags & ePrint);
+}
+
+std::string CAnnotation::GetAppearanceState() const {
+    return std::string(m_dictionary["AS"].GetName());
+}
+
+CObjectPtr CAnnotation::GetAppearanceStream() const {
+    const CObjectPtr normal = m_dictionary["AP"]["N"];
+    if (normal.IsStream()) return normal;
+    const CObjectPtr appearance = normal[GetAppearanceState()];
+    return appearance.IsStream() ? appearance : CObjectPtr();
+}
+
+CObjectPtr CAnnotation::GetDefaultResources() const {
+    return m_document.GetAcroForm()["DR"];
+}
+
+namespace {
+
+// Counter-clockwise, as far as the page is turned clockwise.
+CMatrix GetUprightTurn(int pageRotation) {
+    switch ((pageRotation % 360 + 360) % 360) {
+    case 90:
+        return {0, 1, -1, 0, 0, 0};
+    case 180:
+        return {-1, 0, 0, -1, 0, 0};
+    case 270:
+        return {0, -1, 1, 0, 0, 0};
+    default:
+        return {};
+    }
+}
+
+// Not of two sizes of which one is 0.
+bool IsScale(double scale) {
+    return std::isfinite(scale) && scale != 0;
+}
+
+} // namespace
+
+std::optional<CMatrix> CAnnotation::GetAppearanceMatrix() const {
+    const CObjectPtr form = GetAppearanceStream();
+    const CRect rect = GetRect();
+    const CObjectPtr bounds = form["BBox"];
+    CRect box = bounds.IsArray() ? CRect(bounds) : CRect(0, 0, rect.x2 - rect.x1, rect.y2 - rect.y1);
+    box.Transform(CMatrix(form["Matrix"]));
+    const double scaleX = (rect.x2 - rect.x1) / (box.x2 - box.x1);
+    const double scaleY = (rect.y2 - rect.y1) / (box.y2 - box.y1);
+    if (!IsScale(scaleX) || !IsScale(scaleY)) return std::nullopt;
+
+    // What comes last stands first.
+    CMatrix matrix;
+    if (GetFlags() & eNoRotate) {
+        // The upper left corner stays where it is on the page.
+        matrix.Translate(rect.x1, rect.y2);
+        matrix.Concat(GetUprightTurn(m_page.GetRotate()));
+        matrix.Translate(-rect.x1, -rect.y2);
+    }
+    matrix.Concat({scaleX, 0, 0, scaleY, rect.x1 - scaleX * box.x1, rect.y1 - scaleY * box.y1});
+    return matrix;
+}
+
+CColorValue CAnnotation::GetColor() const {
+    const CObjectPtr color = m_dictionary["C"];
+    if (color.IsArray()) return CColorValue(color);
+    if (color.IsReal()) return {color.GetReal()};
+    switch (m_type) {
+    case AnnotationType::Link:
+    case AnnotationType::Line:
+    case AnnotationType::Square:
+    case AnnotationType::Circle:
+    case AnnotationType::Polygon:
+    case AnnotationType::PolyLine:
+    case AnnotationType::Ink:
+        return {0, 0, 0};
+    case AnnotationType::Highlight:
+    case AnnotationType::Underline:
+    case AnnotationType::Squiggly:
+    case AnnotationType::StrikeOut:
+        return {1, 1, 0};
+    default:
+        return {};
+    }
+}
+
+namespace {
+
+std::vector<double> ReadNumbers(const CObjectPtr& array) {
+    std::vector<double> numbers;
+    for (const CObjectPtr& number : Elements(array)) numbers.push_back(number.GetReal());
+    return numbers;
+}
+
+constexpr CBorderStyle kNoBorder{0, CBorderStyle::Style::Solid, {}};
+
+// [horizontal and vertical corner radius, width, dash array]
+CBorderStyle ReadBorder(const CObjectPtr& array) {
+    if (array.GetSize() < 3) return kNoBorder;
+    CBorderStyle border;
+    border.width = array[2].GetReal();
+    if (array.GetSize() != 4) return border;
+    border.dash = ReadNumbers(array[3]);
+    if (std::ranges::any_of(border.dash, [](double length) { return !(length > 0); })) return kNoBorder;
+    if (!border.dash.empty()) border.style = CBorderStyle::Style::Dashed;
+    return border;
+}
+
+CBorderStyle ReadBorderStyle(const CObjectPtr& dictionary) {
+    using Style = CBorderStyle::Style;
+    CBorderStyle border;
+    border.width = dictionary["W"].GetReal(1);
+    const std::string_view name = dictionary["S"].GetName();
+    border.style = name == "D"   ? Style::Dashed
+                   : name == "B" ? Style::Beveled
+                   : name == "I" ? Style::Inset
+                   : name == "U" ? Style::Underline
+                                 : Style::Solid;
+    if (border.style != Style::Dashed) return border;
+    const CObjectPtr dash = dictionary["D"];
+    border.dash = dash.IsArray() ? ReadNumbers(dash) : std::vector<double>{3};
+    return border;
+}
+
+} // namespace
+
+CBorderStyle CAnnotation::GetBorderStyle() const {
+    if (const CObjectPtr style = m_dictionary["BS"])
+        return style.IsDictionary() ? ReadBorderStyle(style) : kNoBorder;
+    if (const CObjectPtr border = m_dictionary["Border"]) return ReadBorder(border);
+    return {};
+}
+
+std::vector<CQuadrilateral> CAnnotation::GetQuadPoints() const {
+    const std::vector<double> numbers = ReadNumbers(m_dictionary["QuadPoints"]);
+    std::vector<CQuadrilateral> quadrilaterals(numbers.size() / 8);
+    for (std::size_t i = 0; i < quadrilaterals.size() * 4; ++i)
+        quadrilaterals[i / 4][i % 4] = {numbers[i * 2], numbers[i * 2 + 1]};
+    return quadrilaterals;
+}
+
+} // namespace PDF

@@ -1,0 +1,49 @@
+// Widgets: the visible parts of form fields (ISO 32000-1, 12.5.6.19 and 12.7).
+#pragma once
+
+#include "pdf/annotations/annotation.h"
+
+namespace PDF {
+
+enum class FieldType : std::uint8_t { None, Button, Text, Choice, Signature };
+
+// What the dictionary under MK says about the look of a widget (ISO 32000-1, table 189).
+class CAppearanceCharacts : public CTypedObject {
+public:
+    using CTypedObject::CTypedObject;
+
+    [[nodiscard]] int GetRotation() const; // 0, 90, 180 or 270
+    [[nodiscard]] CTextString GetCaption() const { return CTextString(GetObject()["CA"].GetString()); }
+    [[nodiscard]] CObjectPtr GetIcon() const { return GetObject()["I"]; }
+    // No colour when there is none.
+    [[nodiscard]] CColorValue GetBackgroundColor() const;
+    [[nodiscard]] CColorValue GetBorderColor() const;
+};
+
+class CWidgetAnnotation final : public CAnnotation {
+public:
+    using CAnnotation::CAnnotation;
+
+    enum FieldFlags : std::uint32_t {
+        eMultiline = 1 << 12,
+        ePassword = 1 << 13,
+        eRadio = 1 << 15,
+        ePushbutton = 1 << 16,
+        eMultiSelect = 1 << 21,
+        eComb = 1 << 24,
+        eRichText = 1 << 25,
+    };
+
+    [[nodiscard]] FieldType GetFieldType() const;
+    [[nodiscard]] std::uint32_t GetFieldFlags() const;
+    [[nodiscard]] bool HasVariableText() const;
+    // The widget's own entry, else that of its nearest ancestor among the fields, else that of the form.
+    [[nodiscard]] CObjectPtr GetInheritableAttribute(std::string_view key) const;
+    [[nodiscard]] CAppearanceCharacts GetAppearanceCharacts() const;
+
+    // A button whose state names no appearance shows the one for its value.
+    [[nodiscard]] std::string GetAppearanceState() const override;
+    [[nodiscard]] CObjectPtr GetDefaultResources() const override;
+};
+
+} // namespace PDF
