@@ -75,7 +75,8 @@ private:
 // Other copiers find the one copy under the number of each duplicate.
 CObjectPtr CCopyPass::Indirect(const CObjectPtr& object) {
     const CObjectPtr representative = m_redundantObjects.GetRepresentative(object);
-    CObjectPtr copy = CDocumentCopier::Indirect(representative);
+    CObjectPtr copy = m_images.OptimizeImage(representative);
+    if (!copy) copy = CDocumentCopier::Indirect(representative);
     if (copy && representative != object)
         GetTarget().GetCopyMap().SetMappedNumber(object.GetFile(), object.GetObjNumber(),
                                                  copy.GetObjNumber());

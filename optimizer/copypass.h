@@ -1,6 +1,8 @@
 // The pass that writes the new document.
 #pragma once
 
+#include "optimizer/analysis.h"
+#include "optimizer/imagepass.h"
 #include "optimizer/options.h"
 #include "optimizer/redundantobjects.h"
 #include "pdf/document/documentcopier.h"
@@ -13,10 +15,10 @@ namespace PDF {
 // for themselves, and signatures; of redundant objects it writes one.
 class CCopyPass final : public CDocumentCopier {
 public:
-    CCopyPass(CDocument& input, CDocument& output, const COptions& options,
+    CCopyPass(CDocument& input, CDocument& output, const COptions& options, const CAnalysis& analysis,
               const CRedundantObjectOptimizer& redundantObjects, BSE::IErrorContext* errors)
         : CDocumentCopier(input, output), m_options(options), m_redundantObjects(redundantObjects),
-          m_errors(errors) {}
+          m_errors(errors), m_images(*this, output, options, analysis) {}
 
 private:
     CObjectPtr Indirect(const CObjectPtr& object) override;
@@ -35,6 +37,7 @@ private:
     const COptions& m_options;
     const CRedundantObjectOptimizer& m_redundantObjects;
     BSE::IErrorContext* m_errors;
+    CImagePass m_images;
     CObjectPtr m_page; // the one being copied
     // The document has chosen the keys of the dictionary being copied; of the next one that is met.
     bool m_hasChosenKeys = false;

@@ -9,12 +9,23 @@ namespace PDF {
 
 bool COptimizer::Open(BSE::CByteStreamPtr stream, const CTextString& password) {
     Close();
-    return m_input.Open(std::move(stream), password);
+    if (!m_input.Open(stream, password)) return false;
+    m_stream = std::move(stream);
+    m_password = password;
+    return true;
 }
 
 bool COptimizer::Close() {
     m_redundantObjects.Clear();
-    if (m_input.IsOpen()) m_leastVersion = {};
+    m_purpose.reset();
+    m_analysis = {};
+    m_isInputChanged = false;
+    if (m_input.IsOpen()) {
+        m_leastVersion = {};
+        m_fontRequests.clear();
+    }
+    m_stream.Reset();
+    m_password = {};
     return m_input.Close();
 }
 
@@ -22,8 +33,13 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
     if (!m_input.IsOpen()) return false;
     try {
         m_options.TraceUnheard();
-        FindRedundantObjects();
-        CCopyPass copy(m_input, m_output, m_options, m_redundantObjects, m_errors);
+        if (!Prepare(CAnalysisPurpose(m_options))) return false;
+        CFontPass fonts(m_input, m_options, m_fontRequests, m_redundantObjects, m_errors);
+        if (fonts.IsNeeded()) {
+            m_isInputChanged = true;
+            fonts.Run();
+        }
+        CCopyPass copy(m_input, m_output, m_options, m_analysis, m_redundantObjects, m_errors);
         copy.SetVersion(GetOutputVersion());
         copy.SetLinearize(m_options.linearize);
         for (const auto& [key, value] : m_infoEntries) copy.SetInfoEntry(key, value);
@@ -32,6 +48,35 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
         BSE::ReportError(m_errors, BSE::ErrorFromException(std::current_exception()));
         return false;
     }
+}
+
+bool COptimizer::Prepare(const CAnalysisPurpose& purpose) {
+    const bool isOutdated = m_purpose && !m_purpose->Covers(purpose);
+    if ((m_isInputChanged || isOutdated) && !ReadAnew()) return false;
+    FindRedundantObjects();
+    if (m_purpose || purpose.IsEmpty()) return true;
+    m_isInputChanged = true; // should the analysis not come to its end
+    m_analysis = CAnalysisPass(m_input, purpose, m_redundantObjects, m_errors).Run();
+    m_purpose = purpose;
+    m_isInputChanged = false;
+    return true;
+}
+
+bool COptimizer::ReadAnew() {
+    m_redundantObjects.Clear();
+    m_purpose.reset();
+    m_analysis = {};
+    m_input.Close();
+    // Whatever there is to say about the file was said when it was opened.
+    struct CSilence {
+        CFile& file;
+        BSE::IErrorContext* errors = file.GetParentContext();
+        ~CSilence() { file.SetParentContext(errors); }
+    } silence{m_input.GetFile()};
+    silence.file.SetParentContext(nullptr);
+    m_isInputChanged = !m_input.Open(m_stream, m_password);
+    if (m_isInputChanged) BSE::ReportError(m_errors, PDF_E_FILEOPEN);
+    return !m_isInputChanged;
 }
 
 bool COptimizer::CanProtect(const CProtection& protection) {

@@ -1,6 +1,8 @@
 // Writes smaller copies of PDF documents.
 #pragma once
 
+#include "optimizer/analysispass.h"
+#include "optimizer/fontpass.h"
 #include "optimizer/options.h"
 #include "optimizer/redundantobjects.h"
 #include "pdf/document/document.h"
@@ -13,9 +15,12 @@ namespace PDF {
 
 // Open, any number of SaveAs, Close. The options outlive the documents and count from the next save on.
 //
-// A save is a row of passes: the search for redundant objects, then the copy. Each is an object that is
-// handed the documents, the options and those results of earlier passes that it needs; what a pass finds out
-// about the input and a second save can use again is kept here until the input closes.
+// A save is a row of passes: the search for redundant objects, the analysis, the font pass, then the copy,
+// which takes images through the image pass. Each is an object that is handed the documents, the options and
+// those results of earlier passes that it needs. What a pass finds out about the input and a second save can
+// use again is kept here until the input closes.
+//
+// The analysis and the font pass change the input in memory. A save that needs it otherwise reads it anew.
 //
 // Images, fonts and the content of pages are copied as they are; each save tells the trace which of its
 // options that leaves without effect.
@@ -47,6 +52,9 @@ public:
     bool UnembedFont(std::u16string_view) { return false; }
 
 private:
+    // Leaves the input as a save or a list needs it.
+    bool Prepare(const CAnalysisPurpose& purpose);
+    bool ReadAnew();
     void FindRedundantObjects();
     [[nodiscard]] CVersion GetOutputVersion();
 
@@ -55,8 +63,15 @@ private:
     CDocument m_input;
     CDocument m_output;
     std::map<std::u16string, std::u16string> m_infoEntries;
+    CFontRequests m_fontRequests;
     CVersion m_leastVersion;
+
+    BSE::CByteStreamPtr m_stream; // with the password, to read the input anew
+    CTextString m_password;
+    bool m_isInputChanged = false; // in ways that only the save in progress can use
     CRedundantObjectOptimizer m_redundantObjects;
+    std::optional<CAnalysisPurpose> m_purpose; // of the analysis
+    CAnalysis m_analysis;
 };
 
 } // namespace PDF

@@ -91,6 +91,19 @@ struct COptions {
     void SetMrcLayerCompression(std::int32_t compression);
     void SetMrcPictCompression(std::int32_t compression);
 
+    // What the options ask for, taken together.
+    [[nodiscard]] bool ChangesFonts() const {
+        return subsetFonts || mergeEmbeddedFonts || mergeFontDictionaries || removeStandardFonts ||
+               convertToCFF;
+    }
+    [[nodiscard]] bool ChangesImages() const {
+        return !removeImages && (bitonalCompressions | continuousCompressions | indexedCompressions) != 0;
+    }
+    // The content of pages is written anew, instead of being copied.
+    [[nodiscard]] bool RewritesContent() const {
+        return optimizeResources || clipImages || (continuousCompressions & kSplitIntoLayers) != 0;
+    }
+
     // 0 for the defaults, 1 (web), 2 (print), 3 (smallest file), 4 (scans in layers) or 5 (merge fonts);
     // other numbers are 0. What is extracted during the work stays as it was set.
     void SetProfile(std::int32_t profile);

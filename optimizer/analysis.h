@@ -1,0 +1,47 @@
+// What a document's content shows, as the passes need it that make fonts and images smaller.
+#pragma once
+
+#include "pdf/core/object.h"
+
+#include <cstdint>
+#include <map>
+
+namespace PDF {
+
+// How an image is used wherever the document draws it.
+struct CImageRecord {
+    int page = 0; // the first one that shows it
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    // The samples that can be seen, columns from the left, rows from the bottom; the second bound isn't among
+    // them.
+    std::int32_t x0 = 0;
+    std::int32_t x1 = 0;
+    std::int32_t y0 = 0;
+    std::int32_t y1 = 0;
+    // In samples per inch, the lowest of all places.
+    double resolutionX = 0;
+    double resolutionY = 0;
+    // Drawn by something that is copied as it is as well: an annotation, a pattern, a soft mask, a glyph. The
+    // image must stay whole then.
+    bool isDrawnByCopies = false;
+
+    [[nodiscard]] bool IsVisible() const { return x0 < x1 && y0 < y1; }
+};
+
+// Made by the analysis pass, and read only from then on. The optimizer keeps it until the input closes or is
+// read anew.
+//
+// The codes that are shown of each font are marked in the fonts themselves, see CFont.
+struct CAnalysis {
+    // Image XObjects by number; of redundant ones the representative. In their order, so that lists are, too.
+    std::map<std::uint32_t, CImageRecord> images;
+
+    // Null for an image that no content draws; those are copied as they are.
+    [[nodiscard]] const CImageRecord* FindImage(const CObjectPtr& image) const {
+        const auto found = images.find(image.GetObjNumber());
+        return found != images.end() ? &found->second : nullptr;
+    }
+};
+
+} // namespace PDF

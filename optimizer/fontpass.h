@@ -1,0 +1,41 @@
+// The pass that makes the fonts of the input smaller, before anything is copied.
+#pragma once
+
+#include "optimizer/options.h"
+#include "optimizer/redundantobjects.h"
+#include "pdf/document/document.h"
+
+#include <map>
+#include <string>
+
+namespace PDF {
+
+// What a host wants done with the font of a name.
+struct CFontRequest {
+    std::u16string newName; // empty to keep the old one
+    bool unembed = false;
+};
+using CFontRequests = std::map<std::u16string, CFontRequest>;
+
+// Made for one save. Changes the fonts of the document in memory; the optimizer reads the input anew before
+// the next save. The analysis has marked the codes that the document shows.
+class CFontPass {
+public:
+    CFontPass(CDocument& document, const COptions& options, const CFontRequests& requests,
+              CRedundantObjectOptimizer& redundantObjects, BSE::IErrorContext* errors)
+        : m_document(document), m_options(options), m_requests(requests),
+          m_redundantObjects(redundantObjects), m_errors(errors) {}
+
+    // Whether the options or requests ask for anything. Nothing changes fonts yet.
+    [[nodiscard]] bool IsNeeded() const { return false; }
+    void Run() {}
+
+private:
+    [[maybe_unused]] CDocument& m_document;
+    [[maybe_unused]] const COptions& m_options;
+    [[maybe_unused]] const CFontRequests& m_requests;
+    [[maybe_unused]] CRedundantObjectOptimizer& m_redundantObjects;
+    [[maybe_unused]] BSE::IErrorContext* m_errors;
+};
+
+} // namespace PDF
