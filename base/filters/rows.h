@@ -32,6 +32,9 @@ public:
     bool Rewind() override;
     std::uint64_t Read(unsigned char* to, std::uint64_t count) final;
 
+    [[nodiscard]] std::uint64_t GetRowSize() const { return m_rowSize; }
+    [[nodiscard]] std::int64_t GetHeight() const { return m_height; } // 0 when not known
+
 protected:
     // Fills one row; false when there is none. At the end of the data, but not after a failure, it also sets
     // the end-of-data flag.

@@ -1,0 +1,309 @@
+#include "pdf/images/image.h"
+
+#include "base/streams/memory.h"
+#include "pdf/core/indirect.h"
+#include "pdf/images/samplefilters.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace PDF {
+namespace {
+
+struct CFilterName {
+    std::string_view name;
+    std::string_view shortName;
+    Compression compression;
+};
+constexpr CFilterName kFilters[] = {
+    {"DCTDecode", "DCT", eComprJPEG},
+    {"FlateDecode", "Fl", eComprFlate},
+    {"LZWDecode", "LZW", eComprLZW},
+    {"CCITTFaxDecode", "CCF", eComprGroup4},
+    {"JBIG2Decode", "JBIG2Decode", eComprJBIG2},
+    {"JPXDecode", "JPXDecode", eComprJPEG2000},
+};
+
+Compression FindCompression(const CObjectPtr& filter, const CObjectPtr& parameters) {
+    const std::string_view name = filter.GetName();
+    const auto* found = std::ranges::find_if(
+        kFilters, [&](const CFilterName& known) { return name == known.name || name == known.shortName; });
+    if (found == std::end(kFilters)) return eComprUnknown;
+    if (found->compression != eComprGroup4 || !parameters["K"].IsInteger()) return found->compression;
+    // Of the numbers above 0, which all mean mixed rows, only 2 is what the optimizer writes for them.
+    const std::int32_t k = parameters["K"].GetInteger();
+    return k == 0 ? eComprGroup3 : k == 2 ? eComprGroup3_2D : eComprGroup4;
+}
+
+bool IsWithin(double value, double expected) {
+    return std::abs(value - expected) < 0.01;
+}
+
+// A palette entry's colour: 0 for black, 1 for white, -1 for any other.
+int FindExtreme(const CColorSpace& base, const unsigned char* entry) {
+    const CColorValue rgb = base.ConvertColor(base.SamplesToColor(entry), TPixelFormat::RGB);
+    for (const int extreme : {0, 1})
+        if (rgb.GetCount() == 3 && std::ranges::all_of(rgb.GetComponents(), [&](double component) {
+                return IsWithin(component, extreme);
+            }))
+            return extreme;
+    return -1;
+}
+
+// Equal amounts of other inks or of other axes are no gray.
+bool IsRGBLike(const CColorSpace& space) {
+    using enum TColorSpaceFamily;
+    const TColorSpaceFamily family = space.GetFamily();
+    return family == DeviceRGB || family == CalRGB || (family == ICCBased && space.GetNComponents() == 3);
+}
+
+} // namespace
+
+std::int32_t CImage::GetBitsPerComponent() {
+    if (IsImageMask()) return 1;
+    CompleteFromData();
+    // JPEG data have one depth, and some writers don't state it.
+    const std::string_view filter = GetLastFilter();
+    return CImageInfo(m_object)
+        .Get("BitsPerComponent", "BPC")
+        .GetInteger(filter == "DCTDecode" || filter == "DCT" ? 8 : 1);
+}
+
+const CColorSpace* CImage::GetColorSpace() {
+    if (m_colorSpace || !m_colorSpaces) return m_colorSpace;
+    if (!IsImageMask()) {
+        CompleteFromData();
+        if (const CObjectPtr entry = CImageInfo(m_object).Get("ColorSpace", "CS"))
+            return m_colorSpace = m_colorSpaces->Get(entry);
+        if (GetLastFilter() == "JPXDecode") return nullptr;
+    }
+    return m_colorSpaces->GetDevice(TColorSpaceFamily::DeviceGray);
+}
+
+CImageFormat CImage::GetFormat() {
+    return {GetColorSpace(), GetBitsPerComponent(), GetWidth(), GetHeight()};
+}
+
+CImage CImage::GetSMask() const {
+    return m_colorSpaces ? CImage(m_object["SMask"], *m_colorSpaces) : CImage();
+}
+
+Compression CImage::GetCompression() const {
+    const CImageInfo image(m_object);
+    const CObjectPtr filter = image.Get("Filter", "F");
+    const CObjectPtr parameters = image.Get("DecodeParms", "DP");
+    if (!filter) return eComprRaw;
+    if (!filter.IsArray()) return FindCompression(filter, parameters.IsArray() ? parameters[0] : parameters);
+    const int last = filter.GetSize() - 1;
+    if (last < 0) return eComprRaw;
+    if (last == 1 ? !filter[0].IsName("ASCII85Decode") && !filter[0].IsName("A85") : last > 1)
+        return eComprUnknown;
+    return FindCompression(filter[last], parameters.IsArray() ? parameters[last]
+                                         : last == 0          ? parameters
+                                                              : CObjectPtr());
+}
+
+std::string_view CImage::GetLastFilter() const {
+    const CObjectPtr filter = CImageInfo(m_object).Get("Filter", "F");
+    return (filter.IsArray() ? filter[filter.GetSize() - 1] : filter).GetName();
+}
+
+// JPEG 2000 images may leave their depth and colour space to the data, and opening these enters both.
+void CImage::CompleteFromData() {
+    const CImageInfo image(m_object);
+    if (m_isComplete || GetLastFilter() != "JPXDecode") return;
+    m_isComplete = true;
+    if (!image.Get("BitsPerComponent", "BPC") || !image.Get("ColorSpace", "CS"))
+        static_cast<void>(m_object.GetDecodedStream());
+}
+
+bool CImage::IsBitonal() {
+    const CColorSpace* space = GetColorSpace();
+    return GetBitsPerComponent() == 1 && space && space->GetNComponents() == 1;
+}
+
+bool CImage::IsGray() {
+    const CColorSpace* space = GetColorSpace();
+    return GetBitsPerComponent() > 1 && space && space->IsGray();
+}
+
+bool CImage::HasColor() {
+    const CColorSpace* space = GetColorSpace();
+    return GetBitsPerComponent() > 1 && space && space->HasColor();
+}
+
+CImage::DecodeEffect CImage::GetDecodeEffect() {
+    const CObjectPtr decode = GetDecode();
+    const CColorSpace* space = GetColorSpace();
+    if (!decode.IsArray() || !space) return DecodeEffect::None;
+    const bool isIndexed = space->GetFamily() == TColorSpaceFamily::Indexed;
+    bool isDefault = true;
+    bool isInverse = !isIndexed;
+    for (int i = 0; i < space->GetNComponents(); ++i) {
+        CInterval usual = space->GetDefaultDecode()[static_cast<std::size_t>(i)];
+        if (isIndexed) usual.highest = std::ldexp(1, GetBitsPerComponent()) - 1;
+        const double first = decode[2 * i].GetReal(usual.lowest);
+        const double last = decode[2 * i + 1].GetReal(usual.highest);
+        isDefault = isDefault && first == usual.lowest && last == usual.highest;
+        isInverse = isInverse && first == usual.highest && last == usual.lowest;
+    }
+    return isDefault ? DecodeEffect::None : isInverse ? DecodeEffect::Inverts : DecodeEffect::Other;
+}
+
+bool CImage::HasDecode() {
+    return GetDecodeEffect() == DecodeEffect::Other;
+}
+
+bool CImage::IsTiedToSamples() const {
+    return GetMask().IsArray() || m_object["SMask"]["Matte"] || m_object["Matte"] ||
+           m_object["SMaskInData"].GetInteger() != 0;
+}
+
+BSE::CByteStreamPtr CImage::GetSampleStream() {
+    if (m_samples) return m_samples;
+    const CImageFormat format = GetFormat();
+    const BSE::CByteStreamPtr data = m_object.GetDecodedStream();
+    const auto* rows = dynamic_cast<const BSE::CRowDecodeFilter*>(data.Get());
+    // Coded images have a size of their own.
+    if (rows && (rows->GetRowSize() != format.GetRowSize() ||
+                 (rows->GetHeight() > 0 && rows->GetHeight() != format.height)))
+        return {};
+    const auto samples =
+        BSE::MakeObject<CStoredRowsFilter>(data, format, GetDecodeEffect() == DecodeEffect::Inverts);
+    if (samples->IsValid()) m_samples = samples;
+    return m_samples;
+}
+
+void CImage::SetData(const BSE::CByteStreamPtr& samples, std::string_view filter,
+                     const CObjectPtr& parameters) {
+    const CIndirectPtr object = m_object.GetIndirect();
+    if (!object) return;
+    if (!HasDecode()) DeleteEntry("Decode", "D");
+    object->Encode(samples, filter, parameters);
+    m_samples.Reset();
+}
+
+bool CImage::LoadSamples() {
+    const BSE::CByteStreamPtr samples = GetSampleStream();
+    const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
+    if (!samples || !samples->Rewind() || !memory->CopyFrom(samples.Get(), BSE::kToEnd)) return false;
+    SetData(memory);
+    return true;
+}
+
+void CImage::SetEntry(std::string_view key, std::string_view shortKey, const CObjectPtr& value) {
+    if (!m_object) return;
+    m_object.AddEntry(key, value);
+    if (!shortKey.empty()) m_object.DeleteEntry(shortKey);
+}
+
+void CImage::DeleteEntry(std::string_view key, std::string_view shortKey) {
+    m_object.DeleteEntry(key);
+    m_object.DeleteEntry(shortKey);
+}
+
+void CImage::SetColorSpace(const CObjectPtr& colorSpace) {
+    SetEntry("ColorSpace", "CS", colorSpace);
+    m_colorSpace = nullptr;
+}
+
+void CImage::SetColorSpace(TColorSpaceFamily device) {
+    SetColorSpace(Make<CNameObject>(GetName(device)));
+}
+
+void CImage::SetImageSubtype() {
+    SetEntry("Type", {}, Make<CNameObject>("XObject"));
+    SetEntry("Subtype", {}, Make<CNameObject>("Image"));
+}
+
+BSE::CPoint CImage::ComputeResolution(const BSE::CTransformMatrix& matrix) const {
+    const CObjectPtr mask = GetMask();
+    const std::int32_t width = std::max(GetWidth(), mask.IsStream() ? mask["Width"].GetInteger() : 0);
+    const std::int32_t height = std::max(GetHeight(), mask.IsStream() ? mask["Height"].GetInteger() : 0);
+    return {width * 72 / std::hypot(matrix.a, matrix.b), height * 72 / std::hypot(matrix.c, matrix.d)};
+}
+
+// The samples with whatever a Decode array does to them.
+BSE::CByteStreamPtr CImage::GetColorSamples(CImageFormat& format) {
+    format = GetFormat();
+    const BSE::CByteStreamPtr samples = GetSampleStream();
+    if (!samples || !HasDecode()) return samples;
+    const auto decoded = BSE::MakeObject<CDecodeArrayFilter>(samples, format, GetDecode());
+    format.bitsPerComponent = 8;
+    return decoded;
+}
+
+bool CImage::ConvertTo(TColorSpaceFamily family) {
+    const CColorSpace* space = GetColorSpace();
+    if (!m_object || !space) return false;
+    const bool isSameSpace = space->GetFamily() == family;
+    if (isSameSpace && GetBitsPerComponent() == 8 && !HasDecode()) return true;
+    if (IsTiedToSamples()) return false;
+
+    CImageFormat format;
+    const BSE::CByteStreamPtr samples = GetColorSamples(format);
+    BSE::CByteStreamPtr converted;
+    if (isSameSpace)
+        converted = BSE::MakeObject<CConvertTo8BPCFilter>(samples, format);
+    else
+        converted = BSE::MakeObject<CConvertColorFilter>(
+            samples, format,
+            family == TColorSpaceFamily::DeviceGray  ? TPixelFormat::Gray
+            : family == TColorSpaceFamily::DeviceRGB ? TPixelFormat::RGB
+                                                     : TPixelFormat::CMYK);
+    if (!converted.IsValid()) return false;
+    SetConverted(converted, Make<CNameObject>(GetName(family)), 8);
+    return true;
+}
+
+void CImage::SetConverted(const BSE::CByteStreamPtr& samples, const CObjectPtr& colorSpace,
+                          std::int32_t bits) {
+    DeleteEntry("Decode", "D");
+    DeleteEntry("ImageMask", "IM");
+    SetBitsPerComponent(bits);
+    SetColorSpace(colorSpace);
+    SetData(samples);
+}
+
+bool CImage::ConvertToBaseColorSpace() {
+    const CColorSpace* space = GetColorSpace();
+    if (!m_object || !space) return false;
+    if (space->GetFamily() != TColorSpaceFamily::Indexed) return true;
+    const CColorSpace* base = space->GetBaseColorSpace();
+    if (!base || IsTiedToSamples()) return false;
+
+    const auto entrySize = static_cast<std::size_t>(base->GetNComponents());
+    const auto getEntry = [&](int index) {
+        return &space->GetLookupTable()[static_cast<std::size_t>(std::min(index, space->GetHival())) *
+                                        entrySize];
+    };
+    CImageFormat format;
+    const BSE::CByteStreamPtr samples = GetColorSamples(format);
+    if (!samples) return false;
+    if (format.bitsPerComponent == 1) {
+        const int first = FindExtreme(*base, getEntry(0));
+        const int second = FindExtreme(*base, getEntry(1));
+        if (first >= 0 && second == 1 - first) {
+            SetConverted(first == 0
+                             ? samples
+                             : BSE::CByteStreamPtr(BSE::MakeObject<CStoredRowsFilter>(samples, format, true)),
+                         Make<CNameObject>("DeviceGray"), 1);
+            return true;
+        }
+    }
+
+    bool isGray = IsRGBLike(*base);
+    for (int i = 0; i <= space->GetHival(); ++i)
+        isGray = isGray && getEntry(i)[0] == getEntry(i)[1] && getEntry(i)[0] == getEntry(i)[2];
+    const std::size_t size = isGray ? 1 : entrySize;
+    std::vector<unsigned char> colors;
+    for (int i = 0; i < 256; ++i) colors.insert(colors.end(), getEntry(i), getEntry(i) + size);
+    const auto converted = BSE::MakeObject<CConvertToBaseCSFilter>(samples, format, std::move(colors));
+    if (!converted->IsValid()) return false;
+    SetConverted(converted,
+                 isGray ? Make<CNameObject>("DeviceGray") : CImageInfo(m_object).Get("ColorSpace", "CS")[1],
+                 8);
+    return true;
+}
+
+} // namespace PDF
