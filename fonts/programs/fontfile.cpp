@@ -135,8 +135,8 @@ void AddSystemTables(TTF::CTTF& ttf, const CFontProgram& program, const IDocumen
     ttf.SetTable("name", names.Write());
 }
 
-std::optional<CFontFile> MakeSfnt(const CFontProgram& program, const IDocumentFont& font,
-                                  bool keepsOutlines) {
+std::optional<CFontFileData> MakeSfnt(const CFontProgram& program, const IDocumentFont& font,
+                                      bool keepsOutlines) {
     TTF::CTTF ttf;
     const auto* sfnt = dynamic_cast<const CSfntProgram*>(&program);
     const bool isTrueType = program.GetOutlineFormat() == OutlineFormat::TrueType;
@@ -146,7 +146,7 @@ std::optional<CFontFile> MakeSfnt(const CFontProgram& program, const IDocumentFo
         return std::nullopt;
     }
     AddSystemTables(ttf, program, font);
-    return CFontFile{ttf.Write(), {}};
+    return CFontFileData{ttf.Write(), {}};
 }
 
 // Draws the glyphs that the font's names select, for programs that have no Type 1 glyphs or names of their
@@ -219,7 +219,7 @@ std::vector<std::uint8_t> MakePrinterMetrics(const CFontProgram& program, const 
     return bytes;
 }
 
-std::optional<CFontFile> MakeType1(const CFontProgram& program, const IDocumentFont& font) {
+std::optional<CFontFileData> MakeType1(const CFontProgram& program, const IDocumentFont& font) {
     PFB::CPFB type1;
     if (const auto* own = dynamic_cast<const CFontProgramType1*>(&program)) {
         type1 = own->GetFont();
@@ -231,7 +231,7 @@ std::optional<CFontFile> MakeType1(const CFontProgram& program, const IDocumentF
     if (type1.fontName.empty())
         for (const char16_t c : program.GetFontName())
             if (c > ' ' && c < 0x7F) type1.fontName += static_cast<char>(c);
-    CFontFile file;
+    CFontFileData file;
     PFB::TSectionLengths lengths;
     if (!type1.Write(file.data, true, lengths)) return std::nullopt;
     file.metrics = MakePrinterMetrics(program, type1);
@@ -240,8 +240,8 @@ std::optional<CFontFile> MakeType1(const CFontProgram& program, const IDocumentF
 
 } // namespace
 
-std::optional<CFontFile> MakeFontFile(const CFontProgram& program, const IDocumentFont& font,
-                                      FontFileFormat format) {
+std::optional<CFontFileData> MakeFontFile(const CFontProgram& program, const IDocumentFont& font,
+                                          FontFileFormat format) {
     if (program.GetGlyphCount() == 0) return std::nullopt;
     if (format == FontFileFormat::Type1) return MakeType1(program, font);
     return MakeSfnt(program, font, format == FontFileFormat::OpenType);

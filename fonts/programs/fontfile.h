@@ -12,14 +12,14 @@ enum class FontFileFormat {
     Type1,    // .pfb
 };
 
-struct CFontFile {
+struct CFontFileData {
     std::vector<std::uint8_t> data;
     std::vector<std::uint8_t> metrics; // the .pfm file that belongs beside a .pfb file
 };
 
 // Embedded programs often lack names, or a table of characters: these come from the font of the document.
 // Nothing when the format can't express the program.
-[[nodiscard]] std::optional<CFontFile> MakeFontFile(const CFontProgram& program, const IDocumentFont& font,
-                                                    FontFileFormat format);
+[[nodiscard]] std::optional<CFontFileData> MakeFontFile(const CFontProgram& program,
+                                                        const IDocumentFont& font, FontFileFormat format);
 
 } // namespace PDF

@@ -72,6 +72,15 @@ std::unique_ptr<CFontProgram> CFontProgram::Create(std::span<const std::uint8_t>
     return program ? std::move(program) : fail("Font program is invalid and could not be read.");
 }
 
+std::optional<OutlineFormat> CFontProgram::FindOutlineFormat(std::span<const std::uint8_t> start) {
+    const std::uint32_t version = PS::CByteReader(start).ReadUInt32();
+    if (version == TTF::kTrueTypeVersion || version == TTF::kAppleVersion || version == kCollection)
+        return OutlineFormat::TrueType;
+    if (version >> 16 == kSegment || version >> 16 == kComment) return OutlineFormat::Type1;
+    if (IsCFF(version)) return OutlineFormat::CFF;
+    return std::nullopt;
+}
+
 bool CFontProgram::HasOutline(std::uint16_t glyph) const {
     CInkDetector detector;
     return DrawGlyph(glyph, detector) && detector.HasInk();
