@@ -3,7 +3,7 @@
 
 #include "pdf/color/colorspace.h"
 #include "pdf/core/file.h"
-#include "pdf/fonts/font.h"
+#include "pdf/fonts/fontcache.h"
 
 namespace PDF {
 

@@ -197,7 +197,7 @@ void CContentParser::ChangeExtGStateEntry(std::string_view key, const CObjectPtr
     } else if (key == "FL") {
         SetFlatness(m_state.flatness = value.GetReal());
     } else if (key == "Font") {
-        if (const CFont* font = FindFont(value[0])) ChangeFont(font, value[1].GetReal());
+        if (CFont* font = FindFont(value[0])) ChangeFont(font, value[1].GetReal());
     } else {
         m_state.EditRare().Apply(key, value);
     }
@@ -274,8 +274,8 @@ void CContentParser::ExecuteTextState(TOperator type) {
         SetTextLeading(m_state.leading = Number(0));
         break;
     case OpTf: {
-        const CFont* font = FindFont(m_context->resources.GetFont(m_arguments[0].text));
-        ChangeFont(font && font->HasEncoding() ? font : m_document.GetFonts().GetFallback(), Number(1));
+        CFont* font = FindFont(m_context->resources.GetFont(m_arguments[0].text));
+        ChangeFont(font && !font->IsCIDFont() ? font : m_document.GetFonts().GetFallback(), Number(1));
         SetFont(m_arguments[0].text, Number(1));
         break;
     }
@@ -288,7 +288,7 @@ void CContentParser::ExecuteTextState(TOperator type) {
     }
 }
 
-void CContentParser::ChangeFont(const CFont* font, double size) {
+void CContentParser::ChangeFont(CFont* font, double size) {
     m_state.font = font;
     m_state.fontSize = size;
 }
@@ -514,7 +514,7 @@ void CContentParser::ParseNested(std::string_view name, const CObjectPtr& object
         ReportName(PDF_E_EMPTYXOBJ, name);
 }
 
-const CFont* CContentParser::FindFont(const CObjectPtr& dictionary) {
+CFont* CContentParser::FindFont(const CObjectPtr& dictionary) {
     return m_document.GetFonts().Get(dictionary);
 }
 

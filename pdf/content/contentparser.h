@@ -61,7 +61,7 @@ protected:
 
     // What a font or colour space of the resources stands for; null when it is none. A derived class may take
     // another object that is equal.
-    [[nodiscard]] virtual const CFont* FindFont(const CObjectPtr& dictionary);
+    [[nodiscard]] virtual CFont* FindFont(const CObjectPtr& dictionary);
     [[nodiscard]] virtual const CColorSpace* FindColorSpace(const CObjectPtr& object);
 
     // The operations. GetState has changed already when one of these is called; only text moves on
@@ -202,7 +202,7 @@ private:
     void ChangeDash(std::vector<double> array, double phase);
     void ChangeExtGState(std::string_view name);
     void ChangeExtGStateEntry(std::string_view key, const CObjectPtr& value);
-    void ChangeFont(const CFont* font, double size);
+    void ChangeFont(CFont* font, double size);
     void ChangeColorSpace(bool isStroke, std::string_view name);
     void ChangeColor(bool isStroke, const CColorValue& color, std::string_view pattern);
     void ChangeDeviceColor(bool isStroke);

@@ -81,11 +81,13 @@ void CGraphicsState::MoveTextLine(double x, double y) {
 void CGraphicsState::AdvanceText(std::string_view text) {
     if (!font) return;
     const double scale = font->GetGlyphScale() * fontSize;
+    const bool isVertical = font->IsVertical();
     double distance = 0;
     while (!text.empty()) {
         const CCharacterCode code = font->ReadCode(text);
         text.remove_prefix(static_cast<std::size_t>(code.length));
-        distance += scale * (font->IsVertical() ? font->GetVerticalWidth() : font->GetWidth(code));
+        const std::uint32_t glyph = font->GetCode(code);
+        distance += scale * (isVertical ? font->GetVerticalWidth(glyph) : font->GetWidth(glyph));
         distance += charSpacing;
         if (code.value == ' ' && code.length == 1) distance += wordSpacing;
     }

@@ -93,7 +93,7 @@ public:
     double flatness = 1;
     TRenderingIntent renderingIntent = TRenderingIntent::RelativeColorimetric;
 
-    const CFont* font = nullptr; // the document's
+    CFont* font = nullptr; // the document's
     double fontSize = 1;
     double charSpacing = 0;
     double wordSpacing = 0;

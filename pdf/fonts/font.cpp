@@ -1,87 +1,274 @@
 #include "pdf/fonts/font.h"
 
+#include "base/trace.h"
+#include "base/unicode.h"
+#include "fonts/programs/truetypeprogram.h"
+#include "pdf/fonts/compositefont.h"
+#include "pdf/fonts/fontcache.h"
+#include "pdf/fonts/simplefont.h"
+
 #include <algorithm>
-#include <string>
+#include <array>
 
 namespace PDF {
-CFont::CFont(const CObjectPtr& dictionary)
-    : m_object(dictionary), m_isComposite(dictionary["Subtype"].IsName("Type0")) {
-    if (m_isComposite)
-        ReadCompositeFont();
-    else
-        ReadSimpleFont();
+namespace {
+
+bool IsCIDFontDictionary(const CObjectPtr& dictionary) {
+    const CObjectPtr subtype = dictionary["Subtype"];
+    return !dictionary["DescendantFonts"] &&
+           (subtype.IsName("CIDFontType0") || subtype.IsName("CIDFontType2"));
 }
 
-void CFont::ReadSimpleFont() {
-    m_hasEncoding = true; // that of the font program, if no other
-    if (m_object["Subtype"].IsName("Type3")) m_glyphScale = m_object["FontMatrix"][0].GetReal(0.001);
-    m_widths.fill(static_cast<float>(m_object["FontDescriptor"]["MissingWidth"].GetReal()));
-    const std::int32_t first = m_object["FirstChar"].GetInteger();
-    const CObjectPtr widths = m_object["Widths"];
-    if (first < 0 || first > 255) return;
-    for (int i = 0; i < std::min(widths.GetSize(), 256 - first); ++i)
-        m_widths[first + i] = static_cast<float>(widths[i].GetReal());
+std::optional<FontType> GetTypeBySubtype(const CObjectPtr& dictionary) {
+    constexpr std::pair<std::string_view, FontType> kSubtypes[] = {
+        {"Type1", FontType::Type1}, {"MMType1", FontType::Type1},        {"TrueType", FontType::TrueType},
+        {"Type3", FontType::Type3}, {"CIDFontType0", FontType::Unknown}, {"CIDFontType2", FontType::TrueType},
+    };
+    const std::string_view subtype = dictionary["Subtype"].GetName();
+    for (const auto& [name, type] : kSubtypes)
+        if (name == subtype) return type;
+    BSE::Trace(BSE::TraceSeverity::Error, "PDF Font", "Unimplemented font type %s", subtype);
+    return std::nullopt;
 }
 
-void CFont::ReadCompositeFont() {
-    const CObjectPtr encoding = m_object["Encoding"];
-    m_hasEncoding = encoding != nullptr;
-    m_encoding = CEncoding::CreateCMap(encoding);
-    if (!m_encoding) m_encoding = CEncoding::CreateCMap(Make<CNameObject>("Identity-H"));
-    const CObjectPtr descendant = m_object["DescendantFonts"][0];
-    m_defaultWidth = descendant["DW"].GetReal(1000);
-    m_verticalWidth = descendant["DW2"][1].GetReal(-1000);
-    ReadCIDWidths(descendant["W"]);
-}
-
-// ISO 32000-1, 9.7.4.3: "first [widths]" or "first last width".
-void CFont::ReadCIDWidths(const CObjectPtr& widths) {
-    int left = 0x40000; // enough for every CID to be named a few times
-    for (int i = 0; i + 1 < widths.GetSize() && left > 0;) {
-        const std::int32_t first = widths[i].GetInteger();
-        const CObjectPtr next = widths[i + 1];
-        if (first < 0 || first > 0xFFFF) return;
-        if (next.IsArray()) {
-            for (int k = 0; k < std::min(next.GetSize(), 0x10000 - first); ++k, --left)
-                m_widthsByCID[first + k] = next[k].GetReal();
-            i += 2;
-        } else {
-            const double width = widths[i + 2].GetReal();
-            for (std::int32_t cid = first; cid <= std::min(next.GetInteger(), 0xFFFF); ++cid, --left)
-                m_widthsByCID[cid] = width;
-            i += 3;
-        }
+// Many dictionaries say "Type1" of TrueType programs, and the reverse.
+std::optional<OutlineFormat> FindEmbeddedFormat(const CObjectPtr& descriptor) {
+    for (const std::string_view key : {"FontFile2", "FontFile3", "FontFile"}) {
+        const CObjectPtr file = descriptor[key];
+        if (!file.IsStream()) continue;
+        const BSE::CByteStreamPtr data = file.GetDecodedStream();
+        std::array<unsigned char, 4> start{};
+        if (!data.IsValid() || data->ReadAll(start.data(), start.size()) != start.size()) return std::nullopt;
+        return CFontProgram::FindOutlineFormat(start);
     }
+    return std::nullopt;
+}
+
+} // namespace
+
+std::unique_ptr<CFont> CFont::Create(CFontCache& fonts, const CObjectPtr& dictionary) {
+    if (const CObjectPtr descendants = dictionary["DescendantFonts"]) {
+        const CObjectPtr descendant = descendants[0];
+        return std::make_unique<CType0Font>(
+            dictionary, IsCIDFontDictionary(descendant) ? fonts.Get(descendant) : nullptr);
+    }
+    if (dictionary["Subtype"].IsName("Type0")) return std::make_unique<CType0Font>(dictionary, nullptr);
+
+    const bool isCIDFont = IsCIDFontDictionary(dictionary);
+    std::optional<FontType> type = GetTypeBySubtype(dictionary);
+    if (const auto format = FindEmbeddedFormat(dictionary["FontDescriptor"])) {
+        if (*format == OutlineFormat::TrueType) type = FontType::TrueType;
+        if (*format == OutlineFormat::Type1) type = isCIDFont ? FontType::Unknown : FontType::Type1;
+        if (*format == OutlineFormat::CFF) type = FontType::CFF;
+    }
+    if (!type && !dictionary["BaseFont"].IsName() && !dictionary["Encoding"]) return nullptr;
+    CFontDescriptor* descriptor = fonts.GetDescriptor(dictionary, isCIDFont);
+    if (isCIDFont) return std::make_unique<CCIDFont>(dictionary, descriptor, *type);
+    return std::make_unique<CSimpleFont>(dictionary, descriptor, type.value_or(FontType::Type1));
+}
+
+void CFont::SetEntry(std::string_view key, const CObjectPtr& value) {
+    for (const CObjectPtr& object : m_objects) {
+        if (value)
+            object.AddEntry(key, value);
+        else
+            object.DeleteEntry(key);
+    }
+}
+
+// ISO 32000-1, 9.6.6.4, with what is left when flags are missing.
+bool CFont::IsSymbolic() const {
+    if (!m_isSymbolic) m_isSymbolic = FindSymbolic();
+    return *m_isSymbolic;
+}
+
+bool CFont::FindSymbolic() const {
+    const unsigned flags = GetFlags();
+    const CObjectPtr encoding = GetObject()["Encoding"];
+    if (GetObject()["Subtype"].IsName("TrueType")) {
+        if (flags & kNonsymbolic) return false;
+        if (encoding.IsName("MacRomanEncoding")) return false;
+        if (encoding.IsName("WinAnsiEncoding")) {
+            // Only the flag can be right when the program has no table for characters.
+            const auto* program =
+                flags & kSymbolic ? dynamic_cast<const CFontProgramTrueType*>(GetProgram()) : nullptr;
+            return program && !program->HasCMap(3, 1);
+        }
+        if (flags & kSymbolic) return true;
+    } else if (flags != 0) {
+        return (flags & kSymbolic) != 0;
+    }
+    if (const CStandardFont* standard = FindStandardFont(RemoveSubsetTag(GetNameW())))
+        return standard->IsSymbolic();
+    return !encoding;
+}
+
+bool CFont::IsSubset() const {
+    const std::u16string name = GetNameW();
+    return RemoveSubsetTag(name).size() != name.size();
+}
+
+std::string CFont::GetName() const {
+    for (const std::string_view key : {"BaseFont", "Name"})
+        if (const CObjectPtr name = GetObject()[key]; name.IsName()) return std::string(name.GetName());
+    return "Unknown";
+}
+
+std::u16string CFont::GetNameW() const {
+    const std::string name = GetName();
+    if (const auto text = BSE::Utf8ToUtf16(name)) return *text;
+    if (GetObject()["Encoding"].IsName("MacRomanEncoding")) {
+        const CSimpleEncoding& encoding = CSimpleEncoding::GetShared(GlyphEncoding::MacRoman);
+        std::u16string text;
+        for (const char code : name) text += encoding.GetCharacter(static_cast<std::uint8_t>(code));
+        if (text.find(u'\0') == text.npos) return text;
+    }
+    return ConvertToUnicode(name);
+}
+
+std::u16string CFont::GetBaseFontName() const {
+    const std::u16string name = GetNameW();
+    std::u16string_view base = name;
+    while (RemoveSubsetTag(base).size() != base.size()) base = RemoveSubsetTag(base);
+    return std::u16string(base);
+}
+
+const CStandardFont& CFont::GetStandardFontSubstitute() const {
+    return PDF::GetStandardFontSubstitute(GetNameW(), GetFlags());
+}
+
+CFontFile* CFont::GetFontFile() const {
+    const CFontDescriptor* descriptor = GetDescriptor();
+    return descriptor ? descriptor->GetFontFile() : nullptr;
+}
+
+CFontProgram* CFont::GetProgram() const {
+    const CFontDescriptor* descriptor = GetDescriptor();
+    return descriptor ? descriptor->GetProgram() : nullptr;
+}
+
+const IToUnicode* CFont::GetToUnicode() const {
+    const CEncoding* encoding = GetEncoding();
+    if (!m_isToUnicodeRead && encoding) {
+        m_isToUnicodeRead = true;
+        if (const CObjectPtr map = GetObject()["ToUnicode"]) m_toUnicode = CToUnicode::Read(map, *encoding);
+    }
+    if (m_toUnicode) return m_toUnicode.get();
+    return encoding;
+}
+
+CToUnicode* CFont::GetUnicodeMap() {
+    if (GetToUnicode() && !m_toUnicode) m_toUnicode = std::make_unique<CToUnicode>(*GetEncoding());
+    return m_toUnicode.get();
+}
+
+char16_t CFont::GetUnicode(std::uint32_t code) const {
+    const IToUnicode* map = GetToUnicode();
+    const std::u16string text =
+        map && code <= 0xFFFF ? map->GetUnicode(static_cast<std::uint16_t>(code)) : u"";
+    return text.size() == 1 ? text[0] : u'\0';
+}
+
+std::span<const std::string_view> CFont::GetGlyphNames() const {
+    const CEncoding* encoding = GetEncoding();
+    return encoding ? encoding->GetGlyphNames() : std::span<const std::string_view>();
 }
 
 CCharacterCode CFont::ReadCode(std::string_view text) const {
-    return m_encoding ? m_encoding->ReadCode(text) : CCharacterCode{static_cast<std::uint8_t>(text[0]), 1};
+    const CEncoding* encoding = IsComposite() ? GetEncoding() : nullptr;
+    return encoding ? encoding->ReadCode(text) : CCharacterCode{static_cast<std::uint8_t>(text[0]), 1};
 }
 
-double CFont::GetWidth(CCharacterCode code) const {
-    if (!m_isComposite) return m_widths[code.value & 0xFF];
-    // Codes without a CID show the glyph of CID 0.
-    const auto found = m_widthsByCID.find(m_encoding->GetCID(code).value_or(0));
-    return found != m_widthsByCID.end() ? found->second : m_defaultWidth;
+std::uint32_t CFont::GetCode(CCharacterCode code) const {
+    const CEncoding* encoding = IsComposite() ? GetEncoding() : nullptr;
+    return encoding ? encoding->GetCID(code).value_or(0) : code.value;
 }
 
-const CFont* CFontCache::Get(const CObjectPtr& dictionary) {
-    // Asking what the object is would load it again.
-    if (const auto known = m_fonts.find(dictionary.Get()); known != m_fonts.end()) return known->second.get();
-    if (!dictionary.IsDictionary()) return nullptr;
-    return m_fonts.emplace(dictionary.Get(), std::make_unique<CFont>(dictionary)).first->second.get();
+double CFont::GetSpaceWidth() const {
+    if (!m_spaceWidth) m_spaceWidth = FindSpaceWidth();
+    return *m_spaceWidth;
 }
 
-const CFont* CFontCache::GetFallback() {
-    if (!m_fallback) {
-        const CObjectPtr dictionary = Make<CDictionaryObject>();
-        dictionary.AddEntry("Type", Make<CNameObject>("Font"));
-        dictionary.AddEntry("Subtype", Make<CNameObject>("Type1"));
-        dictionary.AddEntry("BaseFont", Make<CNameObject>("Helvetica"));
-        dictionary.AddEntry("Encoding", Make<CNameObject>("WinAnsiEncoding"));
-        m_fallback = std::make_unique<CFont>(dictionary);
+std::span<const std::uint16_t> CFont::GetGlyphMap() const {
+    const CFontFile* file = GetFontFile();
+    const CFontProgram* program = GetProgram();
+    if (!program) return {};
+    const std::uint32_t count = GetCodeCount();
+    if (m_glyphMapFile != file || m_glyphMapVersion != file->GetVersion() || m_glyphMap.size() != count) {
+        m_glyphMap = MakeGlyphMap(*program, count);
+        m_glyphMapFile = file;
+        m_glyphMapVersion = file->GetVersion();
     }
-    return m_fallback.get();
+    return m_glyphMap;
+}
+
+std::vector<bool>& CFont::GetUsedCodes() {
+    const std::size_t count = std::max<std::size_t>(GetCodeCount(), 1);
+    if (m_usedCodes.size() < count) m_usedCodes.resize(count);
+    return m_usedCodes;
+}
+
+void CFont::MarkUsedText(std::string_view text) {
+    while (!text.empty()) {
+        const CCharacterCode code = ReadCode(text);
+        text.remove_prefix(static_cast<std::size_t>(code.length));
+        MarkUsedCode(GetCode(code));
+        // Readers disagree on what such codes show.
+        if (code.length > 2 && !GetEncoding()->GetCID(code)) SetAllCodesUsed();
+    }
+}
+
+void CFont::MarkUsedCode(std::uint32_t code) {
+    if (code >= GetCodeCount()) SetCodeCount(code + 1);
+    std::vector<bool>& used = GetUsedCodes();
+    used[code < used.size() ? code : 0] = true;
+}
+
+bool CFont::MarkUsedGlyphs() {
+    CFontProgram* program = GetProgram();
+    if (!program) return false;
+    const auto glyphs = GetGlyphMap();
+    const auto names = GetGlyphNames();
+    const std::vector<bool>& usedCodes = GetUsedCodes();
+    std::vector<bool>& usedGlyphs = program->GetUsedGlyphs();
+    bool isCertain = !m_areAllCodesUsed;
+    for (std::size_t code = 0; code < glyphs.size(); ++code) {
+        if (!usedCodes[code] && !m_areAllCodesUsed) continue;
+        if (glyphs[code] < usedGlyphs.size())
+            usedGlyphs[glyphs[code]] = true;
+        else if (program->GetOutlineFormat() == OutlineFormat::TrueType && !names.empty() &&
+                 !names[code].empty() && names[code] != ".notdef")
+            isCertain = false; // readers look for such glyphs in more places than we know of
+    }
+    return isCertain;
+}
+
+bool CFont::MergeFontProgram(CFont& other, unsigned use) {
+    CFontFile* file = GetFontFile();
+    CFontFile* otherFile = other.GetFontFile();
+    if (!file || !otherFile) return false;
+    const std::uint32_t oldCount = GetCodeCount();
+    const MergeResult result = file->Merge(*otherFile, use);
+    if (result == MergeResult::Merged && IsComposite())
+        SetCodeCount(std::max(oldCount, static_cast<std::uint32_t>(GetProgram()->GetCodeCount({}))));
+    return result != MergeResult::Refused;
+}
+
+void CFont::SetSubsetName() {
+    std::u16string name = GetBaseFontName();
+    if (CFontProgram* program = GetProgram()) {
+        if (const std::u16string tag = program->GetSubsetTag(); !tag.empty()) name = tag + u'+' + name;
+        program->SetFontName(name);
+    }
+    if (CFontDescriptor* descriptor = GetDescriptor())
+        descriptor->GetObject().AddEntry("FontName", Make<CNameObject>(name));
+    if (CFont* descendant = GetDescendant()) {
+        descendant->SetEntry("BaseFont", Make<CNameObject>(name));
+        // ISO 32000-1, table 121.
+        if (descendant->GetObject()["Subtype"].IsName("CIDFontType0"))
+            name += u'-' + BSE::ToUtf16(GetEncoding()->GetName());
+    }
+    SetEntry("BaseFont", Make<CNameObject>(name));
 }
 
 } // namespace PDF

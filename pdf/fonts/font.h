@@ -1,69 +1,169 @@
-// Fonts (ISO 32000-1, 9.5 to 9.7) as readers of content need them: how long the codes are, how wide the
-// glyphs.
+// The fonts of a document (ISO 32000-1, 9.5 to 9.10). CFontCache makes and keeps them.
 #pragma once
 
-#include "pdf/core/object.h"
+#include "fonts/programs/documentfont.h"
+#include "fonts/programs/standardfonts.h"
 #include "pdf/fonts/encoding.h"
+#include "pdf/fonts/fontdescriptor.h"
+#include "pdf/fonts/tounicode.h"
 
-#include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
+#include <span>
+#include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 namespace PDF {
 
-// Belongs to the cache that made it; two pointers are equal when they mean the same font of one document.
-class CFont {
-public:
-    explicit CFont(const CObjectPtr& dictionary);
+class CFontCache;
 
-    [[nodiscard]] const CObjectPtr& GetObject() const { return m_object; }
-    // Type 0 fonts: their encoding is a CMap.
-    [[nodiscard]] bool IsComposite() const { return m_isComposite; }
-    [[nodiscard]] bool IsVertical() const { return m_encoding && m_encoding->IsVertical(); }
-    [[nodiscard]] bool HasEncoding() const { return m_hasEncoding; }
-    // From glyph units to text space: 0.001, or what a Type 3 font says.
-    [[nodiscard]] double GetGlyphScale() const { return m_glyphScale; }
-
-    // The code that a non-empty text begins with. Never longer than the text.
-    [[nodiscard]] CCharacterCode ReadCode(std::string_view text) const;
-    // In glyph units. The vertical one is negative: text runs down.
-    [[nodiscard]] double GetWidth(CCharacterCode code) const;
-    [[nodiscard]] double GetVerticalWidth() const { return m_verticalWidth; }
-
-private:
-    void ReadSimpleFont();
-    void ReadCompositeFont();
-    void ReadCIDWidths(const CObjectPtr& widths);
-
-    CObjectPtr m_object;
-    bool m_isComposite = false;
-    bool m_hasEncoding = false;
-    std::unique_ptr<CEncoding> m_encoding; // composite fonts
-    double m_glyphScale = 0.001;
-    double m_defaultWidth = 0;
-    double m_verticalWidth = -1000;
-    std::array<float, 256> m_widths{};                       // simple fonts
-    std::unordered_map<std::uint32_t, double> m_widthsByCID; // composite fonts
+// The kind of program that draws the glyphs: what the embedded one is, whatever the dictionary says of it.
+enum class FontType {
+    Type3 = -1, // content streams instead of a program
+    Unknown,    // a CIDFontType0 without a program in the Compact Font Format
+    Type1,
+    TrueType,
+    CFF,
 };
 
-// The fonts of one document, each made once. Clear it before the document's file closes.
-class CFontCache {
+// What a font dictionary stands for: a simple font, whose codes are bytes, or a composite one, whose strings
+// are turned into CIDs. A composite font has a CID font below it, which is one of the document's fonts too;
+// it has the widths and the program, but no encoding, and nobody shows text with it.
+//
+// "Code" in this interface means the byte of a simple font, and the CID of a composite one. GetCode leads
+// there from the codes in a string.
+//
+// All answers are found on first request and kept. Two pointers are equal when they mean the same font of one
+// document. Questions about the parts that a font hasn't get none, 0 or an empty answer.
+class CFont : public IDocumentFont {
 public:
-    // Null when the object is no dictionary.
-    [[nodiscard]] const CFont* Get(const CObjectPtr& dictionary);
-    // Helvetica, in place of a font that can't be found.
-    [[nodiscard]] const CFont* GetFallback();
-    void Clear() {
-        m_fonts.clear();
-        m_fallback.reset();
+    // For the cache. Null when the dictionary is none of a font.
+    [[nodiscard]] static std::unique_ptr<CFont> Create(CFontCache& fonts, const CObjectPtr& dictionary);
+    ~CFont() override = default;
+    CFont(const CFont&) = delete;
+    CFont& operator=(const CFont&) = delete;
+
+    [[nodiscard]] const CObjectPtr& GetObject() const { return m_objects.front(); }
+    // Edits go through here, those of its CID font through GetDescendant: equal dictionaries in several
+    // places share one font, and all of them must change. An empty value deletes the entry.
+    void SetEntry(std::string_view key, const CObjectPtr& value);
+    // From now on another dictionary speaks for the font. What has been found out about this one stays.
+    void SetObject(const CObjectPtr& dictionary) { m_objects = {dictionary}; }
+    // A further dictionary, equal to the first.
+    void AddObject(const CObjectPtr& dictionary) { m_objects.push_back(dictionary); }
+
+    [[nodiscard]] virtual FontType GetType() const = 0;
+    // Also true for the CID font below a composite one.
+    [[nodiscard]] bool IsComposite() const override { return false; }
+    [[nodiscard]] virtual bool IsCIDFont() const { return false; }
+    // The CID font of a composite font, if it is sound.
+    [[nodiscard]] virtual CFont* GetDescendant() const { return nullptr; }
+    // Codes select glyphs directly, not through the names of a known character set.
+    [[nodiscard]] bool IsSymbolic() const override;
+    [[nodiscard]] bool IsEmbedded() const { return GetFontFile() != nullptr; }
+    // By its name.
+    [[nodiscard]] bool IsSubset() const;
+
+    // As the dictionary has it; "Unknown" without one.
+    [[nodiscard]] virtual std::string GetName() const;
+    [[nodiscard]] virtual std::u16string GetNameW() const;
+    // Without the tags of subsets.
+    [[nodiscard]] std::u16string GetBaseFontName() const;
+    // The standard font that looks most like this one.
+    [[nodiscard]] const CStandardFont& GetStandardFontSubstitute() const;
+
+    // Composite fonts answer with those of their CID font.
+    [[nodiscard]] virtual CFontDescriptor* GetDescriptor() const { return m_descriptor; }
+    [[nodiscard]] CFontFile* GetFontFile() const;
+    [[nodiscard]] CFontProgram* GetProgram() const;
+
+    // Only a CID font has none.
+    [[nodiscard]] virtual const CEncoding* GetEncoding() const { return nullptr; }
+    [[nodiscard]] bool IsVertical() const {
+        return IsComposite() && GetEncoding() && GetEncoding()->IsVertical();
     }
+    // The ToUnicode map, else the encoding.
+    [[nodiscard]] const IToUnicode* GetToUnicode() const;
+    // To be changed: the ToUnicode map, else a new one above the encoding. Storing it is up to the caller.
+    [[nodiscard]] CToUnicode* GetUnicodeMap();
+    // The character of a code; 0 when there is none or several.
+    [[nodiscard]] char16_t GetUnicode(std::uint32_t code) const override;
+    [[nodiscard]] std::span<const std::string_view> GetGlyphNames() const override;
+
+    // The character code that a non-empty text begins with, never longer than the text.
+    [[nodiscard]] CCharacterCode ReadCode(std::string_view text) const;
+    // 0 when the encoding doesn't map it.
+    [[nodiscard]] std::uint32_t GetCode(CCharacterCode code) const;
+
+    // From glyph units to text space: 0.001, or what a Type 3 font says.
+    [[nodiscard]] virtual double GetGlyphScale() const { return 0.001; }
+    // In glyph units, as all widths.
+    [[nodiscard]] virtual double GetWidth(std::uint32_t code) const = 0;
+    // Negative: text runs down.
+    [[nodiscard]] virtual double GetVerticalWidth(std::uint32_t /*code*/) const { return 0; }
+    // One for each code, to be changed when fonts are merged. Storing them is up to the caller.
+    [[nodiscard]] virtual std::span<double> GetWidths() = 0;
+    // Of the space between words, estimated if need be; never 0.
+    [[nodiscard]] double GetSpaceWidth() const;
+
+    // All codes are below it: 256 for simple fonts, else what the program or the encoding has.
+    [[nodiscard]] virtual std::uint32_t GetCodeCount() const = 0;
+    // For text beyond that. Only composite fonts can grow, and none shrinks.
+    virtual void SetCodeCount(std::uint32_t /*count*/) {}
+    // The glyph of each code, kNoGlyph when it has none. Empty without a program that can be read.
+    [[nodiscard]] std::span<const std::uint16_t> GetGlyphMap() const override;
+
+    // A flag for each code; the document's text sets them.
+    [[nodiscard]] std::vector<bool>& GetUsedCodes();
+    // Marks the codes of a string that is shown.
+    void MarkUsedText(std::string_view text);
+    void MarkUsedCode(std::uint32_t code);
+    // Nobody can tell which codes will be shown: form fields take what the reader types, and some strings
+    // can't be told apart.
+    void SetAllCodesUsed() { m_areAllCodesUsed = true; }
+    [[nodiscard]] bool AreAllCodesUsed() const { return m_areAllCodesUsed; }
+    // Marks the glyphs of used codes in the program. False when it must stay whole, because it isn't certain
+    // which glyphs a reader will show.
+    [[nodiscard]] bool MarkUsedGlyphs();
+
+    // Takes over the glyphs of the other font's program, which then uses this one's font file. `use` is that
+    // of both (FontUse). False, and nothing has changed, when the programs can't be merged. The dictionaries
+    // and streams are up to the caller.
+    bool MergeFontProgram(CFont& other, unsigned use);
+    // Names the font, its CID font, descriptor and program after the glyphs that are left in the program.
+    void SetSubsetName();
+
+    // For whoever works on the fonts of a document in several steps; the font itself doesn't look at them.
+    std::uint32_t marks = 0;
+
+protected:
+    CFont(const CObjectPtr& dictionary, CFontDescriptor* descriptor)
+        : m_objects{dictionary}, m_descriptor(descriptor) {}
+
+    [[nodiscard]] virtual double FindSpaceWidth() const = 0;
+    [[nodiscard]] virtual std::vector<std::uint16_t> MakeGlyphMap(const CFontProgram& program,
+                                                                  std::uint32_t codes) const = 0;
+    [[nodiscard]] bool HasFlag(FontFlag flag) const { return (GetFlags() & flag) != 0; }
+    [[nodiscard]] unsigned GetFlags() const { return GetDescriptor() ? GetDescriptor()->GetFlags() : 0; }
 
 private:
-    std::unordered_map<const CObject*, std::unique_ptr<CFont>> m_fonts;
-    std::unique_ptr<CFont> m_fallback;
+    [[nodiscard]] bool FindSymbolic() const;
+
+    std::vector<CObjectPtr> m_objects;
+    CFontDescriptor* m_descriptor;
+    std::vector<bool> m_usedCodes;
+    bool m_areAllCodesUsed = false;
+
+    mutable std::optional<bool> m_isSymbolic;
+    mutable std::optional<double> m_spaceWidth;
+    mutable std::unique_ptr<CToUnicode> m_toUnicode;
+    mutable bool m_isToUnicodeRead = false;
+    mutable std::vector<std::uint16_t> m_glyphMap;
+    // What the map was made from, see CFontFile::GetVersion.
+    mutable const CFontFile* m_glyphMapFile = nullptr;
+    mutable std::uint64_t m_glyphMapVersion = 0;
 };
 
 } // namespace PDF

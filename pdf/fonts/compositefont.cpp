@@ -1,0 +1,209 @@
+#include "pdf/fonts/compositefont.h"
+
+#include "base/trace.h"
+#include "base/unicode.h"
+#include "platform/textencoding.h"
+
+#include <algorithm>
+
+namespace PDF {
+namespace {
+
+constexpr std::uint32_t kMostCIDs = 0x10000;
+// Enough for every CID to be listed some dozens of times.
+constexpr std::uint32_t kMostListedCIDs = 64 * kMostCIDs;
+
+// In the order in which they are tried.
+constexpr std::pair<std::string_view, int> kCodePages[] = {
+    {"Japan1", 932}, {"CNS1", 950}, {"GB1", 936}, {"Korea1", 949}};
+
+std::optional<std::u16string> DecodeCodePage(int codePage, std::string_view text) {
+    const auto decoded = platform::DecodeCodePage(codePage, text);
+    return decoded ? BSE::Utf8ToUtf16(*decoded) : std::nullopt;
+}
+
+} // namespace
+
+// ISO 32000-1, 9.7.4.3: "first [value ...]" or "first last value". A value has so many numbers, of which the
+// first is wanted. What is listed again replaces what stood before.
+void CCIDFont::CMetrics::Read(const CObjectPtr& array, int numbers) {
+    double sum = 0;
+    std::uint32_t count = 0;
+    const auto set = [&](std::int64_t first, std::int64_t last, double value) {
+        first = std::max<std::int64_t>(first, 0);
+        last = std::min<std::int64_t>(last, kMostCIDs - 1);
+        if (first > last) return;
+        if (values.size() <= static_cast<std::size_t>(last))
+            values.resize(static_cast<std::size_t>(last) + 1, absent);
+        std::fill(values.begin() + first, values.begin() + last + 1, value);
+        sum += value * static_cast<double>(last - first + 1);
+        count += static_cast<std::uint32_t>(last - first + 1);
+    };
+    const int size = array.IsArray() ? array.GetSize() : 0;
+    for (int i = 0; i < size && count < kMostListedCIDs;) {
+        const std::int64_t first = array[i].GetInteger();
+        const CObjectPtr next = array[i + 1];
+        if (next.IsArray()) {
+            const int listed = (next.GetSize() + numbers - 1) / numbers;
+            for (int k = 0; k < listed && first + k < kMostCIDs; ++k)
+                set(first + k, first + k, next[k * numbers].GetReal());
+            i += 2;
+        } else {
+            set(first, next.GetInteger(), array[i + 2].GetReal());
+            i += 2 + numbers;
+        }
+    }
+    if (count > 0) mean = sum / count;
+}
+
+CCIDFont::CMetrics& CCIDFont::LoadWidths() const {
+    if (!m_widths) {
+        m_widths.emplace().absent = GetObject()["DW"].GetReal(1000);
+        m_widths->Read(GetObject()["W"], 1);
+    }
+    return *m_widths;
+}
+
+double CCIDFont::GetWidth(std::uint32_t cid) const {
+    return LoadWidths().Get(cid);
+}
+
+double CCIDFont::GetVerticalWidth(std::uint32_t cid) const {
+    if (!m_verticalWidths) {
+        m_verticalWidths.emplace().absent = GetObject()["DW2"][1].GetReal(-1000);
+        m_verticalWidths->Read(GetObject()["W2"], 3);
+    }
+    return m_verticalWidths->Get(cid);
+}
+
+std::span<double> CCIDFont::GetWidths() {
+    CMetrics& widths = LoadWidths();
+    const std::uint32_t count = GetCodeCount();
+    if (widths.values.size() < count) widths.values.resize(count, widths.absent);
+    return std::span(widths.values).first(count);
+}
+
+double CCIDFont::FindSpaceWidth() const {
+    const CMetrics& widths = LoadWidths();
+    return widths.mean != 0 ? widths.mean : widths.absent;
+}
+
+std::uint32_t CCIDFont::GetCodeCount() const {
+    if (m_codeCount) return *m_codeCount;
+    std::size_t count = 0;
+    if (const auto* glyphs = GetCIDToGIDMap())
+        count = glyphs->size();
+    else if (const CFontProgram* program = GetProgram())
+        count = program->GetCodeCount({});
+    m_codeCount = static_cast<std::uint32_t>(std::min<std::size_t>(count, kMostCIDs));
+    return *m_codeCount;
+}
+
+void CCIDFont::SetCodeCount(std::uint32_t count) {
+    m_codeCount = std::clamp(count, GetCodeCount(), kMostCIDs);
+}
+
+const std::vector<std::uint16_t>* CCIDFont::GetCIDToGIDMap() const {
+    if (m_type != FontType::TrueType) return nullptr;
+    if (!m_glyphs) {
+        m_glyphs.emplace();
+        const CObjectPtr map = GetObject()["CIDToGIDMap"];
+        const BSE::CByteStreamPtr stream = map.IsStream() ? map.GetDecodedStream() : nullptr;
+        std::vector<unsigned char> bytes(2 * kMostCIDs);
+        if (stream.IsValid())
+            bytes.resize(stream->ReadAll(bytes.data(), bytes.size()));
+        else
+            bytes.clear();
+        for (std::size_t i = 0; i + 1 < bytes.size(); i += 2)
+            m_glyphs->push_back(static_cast<std::uint16_t>(bytes[i] << 8 | bytes[i + 1]));
+    }
+    return m_glyphs->empty() ? nullptr : &*m_glyphs;
+}
+
+std::vector<std::uint16_t> CCIDFont::MakeGlyphMap(const CFontProgram& program, std::uint32_t codes) const {
+    const auto* glyphs = GetCIDToGIDMap();
+    if (!glyphs) return program.GetCodeGlyphMap(codes, false, {});
+    std::vector<std::uint16_t> map(codes); // CIDs behind the end of the map show glyph 0
+    for (std::size_t cid = 0; cid < std::min<std::size_t>(codes, glyphs->size()); ++cid)
+        if ((*glyphs)[cid] < program.GetGlyphCount()) map[cid] = (*glyphs)[cid];
+    return map;
+}
+
+std::string CType0Font::GetName() const {
+    return m_descendant ? m_descendant->GetName() : CFont::GetName();
+}
+
+std::u16string CType0Font::GetNameW() const {
+    const std::string name = GetName();
+    if (const auto text = BSE::Utf8ToUtf16(name)) return *text;
+    if (const auto text = DecodeName(name)) return *text;
+    if (const auto text = DecodeNameAsText(name)) return *text;
+    return ConvertToUnicode(name);
+}
+
+std::optional<std::u16string> CType0Font::DecodeName(std::string_view name) const {
+    const std::string_view ordering = GetEncoding()->GetOrdering();
+    for (const auto& [itsOrdering, codePage] : kCodePages)
+        if (itsOrdering == ordering)
+            if (const auto text = DecodeCodePage(codePage, name)) return text;
+    for (const auto& [itsOrdering, codePage] : kCodePages)
+        if (const auto text = DecodeCodePage(codePage, name)) return text;
+    return std::nullopt;
+}
+
+std::optional<std::u16string> CType0Font::DecodeNameAsText(std::string_view name) const {
+    std::u16string text;
+    while (!name.empty()) {
+        const CCharacterCode code = ReadCode(name);
+        name.remove_prefix(static_cast<std::size_t>(code.length));
+        const std::u16string character = GetEncoding()->GetUnicode(static_cast<std::uint16_t>(GetCode(code)));
+        if (character.empty()) return std::nullopt;
+        text += character;
+    }
+    return text;
+}
+
+const CEncoding* CType0Font::GetEncoding() const {
+    if (m_encoding) return m_encoding.get();
+    m_encoding = CEncoding::CreateCMap(GetObject()["Encoding"]);
+    if (!m_encoding) m_encoding = CEncoding::CreateCMap(Make<CNameObject>("Identity-H"));
+    if (m_descendant) {
+        CObjectPtr info = m_descendant->GetObject()["CIDSystemInfo"];
+        if (!info) info = GetObject()["CIDSystemInfo"];
+        if (const CObjectPtr ordering = info["Ordering"]; ordering.IsString())
+            m_encoding->SetOrdering(CTextString(ordering.GetString()).GetAnsi());
+    }
+    return m_encoding.get();
+}
+
+std::span<double> CType0Font::GetWidths() {
+    if (!m_descendant) return {};
+    m_descendant->SetCodeCount(GetCodeCount());
+    return m_descendant->GetWidths().first(GetCodeCount());
+}
+
+std::uint32_t CType0Font::GetCodeCount() const {
+    if (m_codeCount) return *m_codeCount;
+    std::uint32_t count = m_descendant ? m_descendant->GetCodeCount() : 0;
+    if (count == 0) {
+        count = std::min(GetEncoding()->GetCodeCount(), kMostCIDs);
+        if (m_descendant) m_descendant->SetCodeCount(count);
+    }
+    m_codeCount = count;
+    return count;
+}
+
+void CType0Font::SetCodeCount(std::uint32_t count) {
+    m_codeCount = std::clamp(count, GetCodeCount(), kMostCIDs);
+    if (m_descendant) m_descendant->SetCodeCount(*m_codeCount);
+}
+
+double CType0Font::FindSpaceWidth() const {
+    if (const auto code = GetToUnicode()->GetCode(u' '); code && *code != 0)
+        if (const double width = GetWidth(*code); width != 0) return width;
+    if (const double width = m_descendant ? m_descendant->GetSpaceWidth() : 0; width != 0) return width;
+    if (IsVertical()) return 1000;
+    return HasFlag(kFixedPitch) ? 600 : 278;
+}
+
+} // namespace PDF

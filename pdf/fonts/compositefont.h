@@ -1,0 +1,93 @@
+#pragma once
+
+#include "pdf/fonts/font.h"
+
+namespace PDF {
+
+// The font below a composite one (ISO 32000-1, 9.7.4): glyphs and their widths, by CID.
+class CCIDFont final : public CFont {
+public:
+    CCIDFont(const CObjectPtr& dictionary, CFontDescriptor* descriptor, FontType type)
+        : CFont(dictionary, descriptor), m_type(type) {}
+
+    [[nodiscard]] FontType GetType() const override { return m_type; }
+    [[nodiscard]] bool IsComposite() const override { return true; }
+    [[nodiscard]] bool IsCIDFont() const override { return true; }
+    [[nodiscard]] double GetWidth(std::uint32_t cid) const override;
+    [[nodiscard]] double GetVerticalWidth(std::uint32_t cid) const override;
+    [[nodiscard]] std::span<double> GetWidths() override;
+    // 0 when only the encoding of the composite font can tell.
+    [[nodiscard]] std::uint32_t GetCodeCount() const override;
+    void SetCodeCount(std::uint32_t count) override;
+    [[nodiscard]] std::vector<std::uint16_t> MakeGlyphMap(const CFontProgram& program,
+                                                          std::uint32_t codes) const override;
+
+private:
+    // Widths by CID, up to the last that the font lists.
+    struct CMetrics {
+        std::vector<double> values;
+        double absent = 0; // of CIDs that aren't listed
+        double mean = 0;   // of those that are
+
+        void Read(const CObjectPtr& array, int numbers);
+        [[nodiscard]] double Get(std::uint32_t cid) const {
+            return cid < values.size() ? values[cid] : absent;
+        }
+    };
+
+    [[nodiscard]] double FindSpaceWidth() const override;
+    [[nodiscard]] CMetrics& LoadWidths() const;
+    // Null without a stream: CIDs are glyphs then.
+    [[nodiscard]] const std::vector<std::uint16_t>* GetCIDToGIDMap() const;
+
+    FontType m_type;
+    mutable std::optional<std::uint32_t> m_codeCount;
+    mutable std::optional<CMetrics> m_widths;
+    mutable std::optional<CMetrics> m_verticalWidths;
+    mutable std::optional<std::vector<std::uint16_t>> m_glyphs; // CIDToGIDMap; empty when it isn't a stream
+};
+
+// ISO 32000-1, 9.7.6.
+class CType0Font final : public CFont {
+public:
+    // The CID font is another one of the document's and may be null.
+    CType0Font(const CObjectPtr& dictionary, CFont* descendant)
+        : CFont(dictionary, nullptr), m_descendant(static_cast<CCIDFont*>(descendant)) {}
+
+    [[nodiscard]] FontType GetType() const override {
+        return m_descendant ? m_descendant->GetType() : FontType::Unknown;
+    }
+    [[nodiscard]] bool IsComposite() const override { return true; }
+    [[nodiscard]] CFont* GetDescendant() const override { return m_descendant; }
+    [[nodiscard]] CFontDescriptor* GetDescriptor() const override {
+        return m_descendant ? m_descendant->GetDescriptor() : nullptr;
+    }
+    [[nodiscard]] std::string GetName() const override;
+    [[nodiscard]] std::u16string GetNameW() const override;
+    [[nodiscard]] const CEncoding* GetEncoding() const override;
+    [[nodiscard]] double GetWidth(std::uint32_t cid) const override {
+        return m_descendant ? m_descendant->GetWidth(cid) : 0;
+    }
+    [[nodiscard]] double GetVerticalWidth(std::uint32_t cid) const override {
+        return m_descendant ? m_descendant->GetVerticalWidth(cid) : 0;
+    }
+    [[nodiscard]] std::span<double> GetWidths() override;
+    [[nodiscard]] std::uint32_t GetCodeCount() const override;
+    void SetCodeCount(std::uint32_t count) override;
+
+private:
+    [[nodiscard]] double FindSpaceWidth() const override;
+    [[nodiscard]] std::vector<std::uint16_t> MakeGlyphMap(const CFontProgram& program,
+                                                          std::uint32_t codes) const override {
+        return m_descendant->MakeGlyphMap(program, codes);
+    }
+    // As programs of East Asia name their fonts.
+    [[nodiscard]] std::optional<std::u16string> DecodeName(std::string_view name) const;
+    [[nodiscard]] std::optional<std::u16string> DecodeNameAsText(std::string_view name) const;
+
+    CCIDFont* m_descendant;
+    mutable std::unique_ptr<CEncoding> m_encoding;
+    mutable std::optional<std::uint32_t> m_codeCount;
+};
+
+} // namespace PDF
