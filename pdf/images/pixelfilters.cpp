@@ -15,16 +15,34 @@ bool IsDepth(int bits) {
     return bits == 1 || bits == 2 || bits == 4 || bits == 8 || bits == 16;
 }
 
+template <int Bits>
+void Unpack(const unsigned char* from, unsigned char* to, std::size_t count, int scale) {
+    constexpr int perByte = 8 / Bits;
+    constexpr int mask = (1 << Bits) - 1;
+    for (; count >= perByte; count -= perByte, to += perByte, ++from) {
+        for (int i = 0; i < perByte; ++i)
+            to[i] = static_cast<unsigned char>((*from >> (8 - Bits * (i + 1)) & mask) * scale);
+    }
+    for (int i = 0; i < static_cast<int>(count); ++i)
+        to[i] = static_cast<unsigned char>((*from >> (8 - Bits * (i + 1)) & mask) * scale);
+}
+
 } // namespace
+
+void UnpackSamples(const unsigned char* from, unsigned char* to, std::size_t count, int bits, int scale) {
+    if (bits == 1) Unpack<1>(from, to, count, scale);
+    if (bits == 2) Unpack<2>(from, to, count, scale);
+    if (bits == 4) Unpack<4>(from, to, count, scale);
+}
 
 std::uint64_t CImageFormat::GetRowSize() const {
     return IsDepth(bitsPerComponent) ? ComputeRowSize(*this, GetNComponents(), bitsPerComponent) : 0;
 }
 
-CPixelFilter::CPixelFilter(BSE::CByteStreamPtr source, const CImageFormat& format, int components)
+CPixelFilter::CPixelFilter(BSE::CByteStreamPtr source, const CImageFormat& format, int components, int bits)
     : CRowDecodeFilter(std::move(source), nullptr), m_format(format) {
     if (format.GetRowSize() == 0) return;
-    m_rowSize = ComputeRowSize(format, components, 8);
+    m_rowSize = ComputeRowSize(format, components, bits);
     m_height = format.height;
 }
 
@@ -34,26 +52,33 @@ bool CPixelFilter::Rewind() {
 }
 
 bool CPixelFilter::DecodeRow(unsigned char* to) {
-    if (m_row < m_format.height && ConvertRow(to)) {
+    if (m_row < m_height && ConvertRow(to)) {
         ++m_row;
         return true;
     }
-    if (m_row < m_format.height) SetFailed();
+    if (m_row < m_height) SetFailed();
     m_atEnd = true;
     return false;
 }
 
-bool CPixelFilter::ReadSamples(unsigned char* to) {
+const unsigned char* CPixelFilter::ReadPackedRow() {
     m_packed.resize(m_format.GetRowSize());
-    if (m_input->ReadAll(m_packed.data(), m_packed.size()) != m_packed.size()) return false;
-    const auto bits = static_cast<std::uint32_t>(m_format.bitsPerComponent);
-    const std::uint64_t count =
-        static_cast<std::uint64_t>(m_format.width) * static_cast<std::uint64_t>(m_format.GetNComponents());
-    const bool isIndex = m_format.colorSpace->GetFamily() == TColorSpaceFamily::Indexed;
-    const std::uint32_t scale = isIndex || bits >= 8 ? 1 : 255 / ((1u << bits) - 1);
-    for (std::uint64_t i = 0; i < count; ++i)
-        to[i] = bits == 16 ? m_packed[2 * i]
-                           : static_cast<unsigned char>(BSE::ReadSample(m_packed.data(), i, bits) * scale);
+    return m_input->ReadAll(m_packed.data(), m_packed.size()) == m_packed.size() ? m_packed.data() : nullptr;
+}
+
+bool CPixelFilter::ReadSamples(unsigned char* to) {
+    const auto count =
+        static_cast<std::size_t>(m_format.width) * static_cast<std::size_t>(m_format.GetNComponents());
+    const int bits = m_format.bitsPerComponent;
+    if (bits == 8) return m_input->ReadAll(to, count) == count;
+    const unsigned char* row = ReadPackedRow();
+    if (!row) return false;
+    if (bits == 16) {
+        for (std::size_t i = 0; i < count; ++i) to[i] = row[2 * i];
+    } else {
+        const bool isIndex = m_format.colorSpace->GetFamily() == TColorSpaceFamily::Indexed;
+        UnpackSamples(row, to, count, bits, isIndex ? 1 : 255 / ((1 << bits) - 1));
+    }
     return true;
 }
 

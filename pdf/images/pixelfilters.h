@@ -26,10 +26,16 @@ public:
     bool Rewind() override;
 
 protected:
-    CPixelFilter(BSE::CByteStreamPtr source, const CImageFormat& format, int components);
+    // Rows of the same number and width; a subclass that has others sets m_rowSize and m_height.
+    CPixelFilter(BSE::CByteStreamPtr source, const CImageFormat& format, int components, int bits = 8);
+    // Row number GetRow(); false when the source has no more.
     virtual bool ConvertRow(unsigned char* to) = 0;
+    [[nodiscard]] int GetRow() const { return m_row; }
+
     // One byte for each sample: scaled to the whole range, but for indexes.
     bool ReadSamples(unsigned char* to);
+    // The next row as it is stored; null when it is missing.
+    const unsigned char* ReadPackedRow();
 
     const CImageFormat m_format;
 
@@ -39,6 +45,9 @@ private:
     std::vector<unsigned char> m_packed;
     int m_row = 0;
 };
+
+// Samples of 1, 2 or 4 bits, each multiplied by `scale`, into a byte each.
+void UnpackSamples(const unsigned char* from, unsigned char* to, std::size_t count, int bits, int scale);
 
 class CConvertTo8BPCFilter final : public CPixelFilter {
 public:

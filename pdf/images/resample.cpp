@@ -1,0 +1,131 @@
+#include "pdf/images/resample.h"
+
+#include "common/byteorder.h"
+
+#include <algorithm>
+
+namespace PDF {
+namespace {
+
+// As many 16-bit samples fit into a column's sum.
+constexpr int kMostRowsPerSum = 65536;
+
+int ComputeSize(int size, double factor) {
+    const double bounded = factor < 1 ? std::max(factor, 0.0) : 1;
+    return std::max(static_cast<int>(size * bounded + 0.5), 1);
+}
+
+// How many of `size` pixels or rows belong to the box at `index`.
+int ComputeBoxSize(std::int64_t size, std::int64_t boxes, std::int64_t index) {
+    return static_cast<int>(size * (index + 1) / boxes - size * index / boxes);
+}
+
+// For N components a pixel.
+template <int N>
+void AddToBoxes(const std::uint32_t* from, const std::vector<int>& widths, std::uint64_t* to) {
+    for (const int width : widths) {
+        for (int x = 0; x < width; ++x) {
+            for (int i = 0; i < N; ++i) to[i] += *from++;
+        }
+        to += N;
+    }
+}
+
+} // namespace
+
+CResampleFilter::CResampleFilter(BSE::CByteStreamPtr source, const CImageFormat& format,
+                                 double horizontalFactor, double verticalFactor)
+    : CPixelFilter(std::move(source), format, format.GetNComponents()),
+      m_width(ComputeSize(format.width, horizontalFactor)) {
+    m_height = ComputeSize(format.height, verticalFactor);
+    const bool isPossible = m_rowSize > 0 && m_width >= 2 && m_height >= 2;
+    m_rowSize =
+        isPossible ? BSE::ComputeRowSize(m_width, format.GetNComponents(), format.bitsPerComponent) : 0;
+}
+
+bool CResampleFilter::ConvertRow(unsigned char* to) {
+    std::ranges::fill(m_boxes, 0);
+    const int rows = ComputeBoxSize(m_format.height, m_height, GetRow());
+    for (int added = 0; added < rows;) {
+        std::ranges::fill(m_columns, 0);
+        const int end = std::min(rows, added + kMostRowsPerSum);
+        for (; added < end; ++added) {
+            if (!AddSourceRow()) return false;
+        }
+        AddColumns();
+    }
+    StoreMeans(to, rows);
+    return true;
+}
+
+bool CResampleFilter::AddSourceRow() {
+    const unsigned char* row = ReadPackedRow();
+    if (!row) return false;
+    const auto count =
+        static_cast<std::size_t>(m_format.width) * static_cast<std::size_t>(m_format.GetNComponents());
+    m_columns.resize(count);
+    std::uint32_t* columns = m_columns.data();
+    if (m_format.bitsPerComponent == 16) {
+        for (std::size_t i = 0; i < count; ++i)
+            columns[i] += common::LoadBigEndian<std::uint16_t>(row + 2 * i);
+        return true;
+    }
+    if (m_format.bitsPerComponent < 8) {
+        m_samples.resize(count);
+        UnpackSamples(row, m_samples.data(), count, m_format.bitsPerComponent, 1);
+        row = m_samples.data();
+    }
+    for (std::size_t i = 0; i < count; ++i) columns[i] += row[i];
+    return true;
+}
+
+void CResampleFilter::AddColumns() {
+    const int components = m_format.GetNComponents();
+    if (m_boxWidths.empty()) {
+        m_boxWidths.resize(static_cast<std::size_t>(m_width));
+        for (int x = 0; x < m_width; ++x)
+            m_boxWidths[static_cast<std::size_t>(x)] = ComputeBoxSize(m_format.width, m_width, x);
+        m_boxes.resize(m_boxWidths.size() * static_cast<std::size_t>(components));
+    }
+    const std::uint32_t* from = m_columns.data();
+    std::uint64_t* to = m_boxes.data();
+    if (components == 1) return AddToBoxes<1>(from, m_boxWidths, to);
+    if (components == 3) return AddToBoxes<3>(from, m_boxWidths, to);
+    if (components == 4) return AddToBoxes<4>(from, m_boxWidths, to);
+    for (const int width : m_boxWidths) {
+        for (int x = 0; x < width; ++x) {
+            for (int i = 0; i < components; ++i) to[i] += *from++;
+        }
+        to += components;
+    }
+}
+
+void CResampleFilter::StoreMeans(unsigned char* to, int rows) const {
+    const auto forEachMean = [&](const auto& store) {
+        const std::uint64_t* box = m_boxes.data();
+        for (const int width : m_boxWidths) {
+            const std::uint64_t pixels = static_cast<std::uint64_t>(width) * static_cast<std::uint64_t>(rows);
+            for (int i = 0; i < m_format.GetNComponents(); ++i) store(*box++ / pixels);
+        }
+    };
+    const int bits = m_format.bitsPerComponent;
+    if (bits == 8) return forEachMean([&](std::uint64_t mean) { *to++ = static_cast<unsigned char>(mean); });
+    if (bits == 16) {
+        return forEachMean([&](std::uint64_t mean) {
+            common::StoreBigEndian(to, static_cast<std::uint16_t>(mean));
+            to += 2;
+        });
+    }
+    int free = 8;
+    *to = 0;
+    forEachMean([&](std::uint64_t mean) {
+        if (free == 0) {
+            *++to = 0;
+            free = 8;
+        }
+        free -= bits;
+        *to = static_cast<unsigned char>(*to | mean << free);
+    });
+}
+
+} // namespace PDF
