@@ -33,6 +33,10 @@ char16_t GetCharacter(const TTF::CCMapSubtable& subtable, std::uint32_t code) {
     return static_cast<char16_t>(GetGlyphCharacter(GetMacOsRomanName(static_cast<std::uint8_t>(code))));
 }
 
+bool IsRadical(char16_t character) {
+    return character >= u'\u2E80' && character < u'\u2FE0';
+}
+
 std::vector<std::string> GetNames(const TTF::CTTF& font) {
     std::vector<std::string> names = TTF::CPost::Read(font.GetTable("post")).names;
     if (!names.empty()) names.resize(font.GetGlyphCount());
@@ -100,8 +104,10 @@ std::vector<char16_t> CSfntProgram::GetUnicodes() const {
     if (!subtable) return {};
     std::vector<char16_t> unicodes(GetGlyphCount());
     for (const TTF::CMapping& mapping : subtable->mappings) {
-        // Of several characters the lowest counts; control characters often share a glyph with others.
-        if (mapping.code < 32 || mapping.glyph >= unicodes.size() || unicodes[mapping.glyph] != 0) continue;
+        // Of several characters the lowest counts. Control characters often share a glyph with others, and
+        // radicals with the ideographs that people write.
+        if (mapping.code < 32 || mapping.glyph >= unicodes.size()) continue;
+        if (unicodes[mapping.glyph] != 0 && !IsRadical(unicodes[mapping.glyph])) continue;
         unicodes[mapping.glyph] = GetCharacter(*subtable, mapping.code);
     }
     return unicodes;

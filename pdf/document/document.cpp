@@ -190,6 +190,7 @@ void CDocument::ReleaseObjects() {
     m_pageWrappers.clear();
     m_semanticObjects.clear();
     m_fonts.Clear();
+    m_textFonts.clear();
     m_colorSpaces.Clear();
     m_layers.Clear();
     m_embeddedFiles.Clear();

@@ -8,7 +8,9 @@
 #include "pdf/document/optionalcontent.h"
 #include "pdf/document/page.h"
 #include "pdf/document/pagetree.h"
+#include "pdf/fonts/textfont.h"
 
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -16,6 +18,8 @@
 #include <vector>
 
 namespace PDF {
+
+struct CStandardFont;
 
 // Who may open a new document, and what for. Passwords alone allow everything.
 struct CProtection {
@@ -88,6 +92,12 @@ public:
     [[nodiscard]] CColorSpaceCache& GetColorSpaces() override { return m_colorSpaces; }
     [[nodiscard]] std::uint32_t TakeResourceNumber() override { return m_resourceNumber++; }
 
+    // Fonts for text that the library writes into the document; see pdf/fonts/fontbuilder.h. Each is made
+    // once and lives as long as the document is open.
+    [[nodiscard]] ITextFont& CreateStandardFont(const CStandardFont& font, std::string_view encoding = {});
+    // By the name of a font that is installed on this machine, in any case; null when none can be read.
+    [[nodiscard]] ITextFont* CreateFont(std::u16string_view name, std::string_view encoding);
+
     // Visible as the default configuration has it (ISO 32000-1, 8.11.4.3).
     [[nodiscard]] bool IsOCVisible(const CObjectPtr& membership) override {
         return m_layers.IsVisible(membership);
@@ -132,6 +142,8 @@ private:
     bool m_isVersionKnown = false;
 
     CFontCache m_fonts;
+    // By the standard or installed font, and the encoding.
+    std::map<std::pair<const void*, std::string>, std::unique_ptr<ITextFont>> m_textFonts;
     CColorSpaceCache m_colorSpaces;
     std::uint32_t m_resourceNumber = 0;
     AnnotationFactory m_annotationFactory = nullptr;
