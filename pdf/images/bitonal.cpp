@@ -1,6 +1,8 @@
 #include "pdf/images/bitonal.h"
 
 #include "base/trace.h"
+#include "pdf/images/image.h"
+#include "pdf/images/palette.h"
 
 #include <algorithm>
 
@@ -182,6 +184,24 @@ unsigned char* CConvertToBitonalFilter::GetSourceRow(int row) {
     std::vector<unsigned char>& samples = m_rows[static_cast<std::size_t>(row % 3)];
     samples.resize(static_cast<std::size_t>(m_format.width) + 2 * kMargin);
     return samples.data() + kMargin;
+}
+
+bool CImage::ConvertToBitonal(TDitheringMode mode) {
+    if (!m_object) return false;
+    if (IsBitonal()) {
+        const CColorSpace& space = *GetColorSpace();
+        const bool isBlackAndWhite = space.GetBaseColorSpace() &&
+                                     GetPaletteColor(space, 0) == TPaletteColor::Black &&
+                                     GetPaletteColor(space, 1) == TPaletteColor::White;
+        // The data stay as they are, encoded.
+        if (isBlackAndWhite && !IsTiedToSamples()) SetColorSpace(TColorSpaceFamily::DeviceGray);
+        return true;
+    }
+    if (IsTiedToSamples() || !ConvertToGray()) return false;
+    const auto bitonal = BSE::MakeObject<CConvertToBitonalFilter>(GetSampleStream(), GetFormat(), mode);
+    if (!bitonal->IsValid()) return false;
+    SetConverted(bitonal, Make<CNameObject>("DeviceGray"), 1);
+    return true;
 }
 
 } // namespace PDF

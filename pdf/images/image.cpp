@@ -2,6 +2,7 @@
 
 #include "base/streams/memory.h"
 #include "pdf/core/indirect.h"
+#include "pdf/images/palette.h"
 #include "pdf/images/samplefilters.h"
 
 #include <algorithm>
@@ -33,21 +34,6 @@ Compression FindCompression(const CObjectPtr& filter, const CObjectPtr& paramete
     // Of the numbers above 0, which all mean mixed rows, only 2 is what the optimizer writes for them.
     const std::int32_t k = parameters["K"].GetInteger();
     return k == 0 ? eComprGroup3 : k == 2 ? eComprGroup3_2D : eComprGroup4;
-}
-
-bool IsWithin(double value, double expected) {
-    return std::abs(value - expected) < 0.01;
-}
-
-// A palette entry's colour: 0 for black, 1 for white, -1 for any other.
-int FindExtreme(const CColorSpace& base, const unsigned char* entry) {
-    const CColorValue rgb = base.ConvertColor(base.SamplesToColor(entry), TPixelFormat::RGB);
-    for (const int extreme : {0, 1})
-        if (rgb.GetCount() == 3 && std::ranges::all_of(rgb.GetComponents(), [&](double component) {
-                return IsWithin(component, extreme);
-            }))
-            return extreme;
-    return -1;
 }
 
 // Equal amounts of other inks or of other axes are no gray.
@@ -272,19 +258,14 @@ bool CImage::ConvertToBaseColorSpace() {
     const CColorSpace* base = space->GetBaseColorSpace();
     if (!base || IsTiedToSamples()) return false;
 
-    const auto entrySize = static_cast<std::size_t>(base->GetNComponents());
-    const auto getEntry = [&](int index) {
-        return &space->GetLookupTable()[static_cast<std::size_t>(std::min(index, space->GetHival())) *
-                                        entrySize];
-    };
     CImageFormat format;
     const BSE::CByteStreamPtr samples = GetColorSamples(format);
     if (!samples) return false;
     if (format.bitsPerComponent == 1) {
-        const int first = FindExtreme(*base, getEntry(0));
-        const int second = FindExtreme(*base, getEntry(1));
-        if (first >= 0 && second == 1 - first) {
-            SetConverted(first == 0
+        const TPaletteColor first = GetPaletteColor(*space, 0);
+        const TPaletteColor second = GetPaletteColor(*space, 1);
+        if (first != second && first != TPaletteColor::Other && second != TPaletteColor::Other) {
+            SetConverted(first == TPaletteColor::Black
                              ? samples
                              : BSE::CByteStreamPtr(BSE::MakeObject<CStoredRowsFilter>(samples, format, true)),
                          Make<CNameObject>("DeviceGray"), 1);
@@ -293,11 +274,16 @@ bool CImage::ConvertToBaseColorSpace() {
     }
 
     bool isGray = IsRGBLike(*base);
-    for (int i = 0; i <= space->GetHival(); ++i)
-        isGray = isGray && getEntry(i)[0] == getEntry(i)[1] && getEntry(i)[0] == getEntry(i)[2];
-    const std::size_t size = isGray ? 1 : entrySize;
+    for (int i = 0; i <= space->GetHival(); ++i) {
+        const unsigned char* entry = GetPaletteEntry(*space, i);
+        isGray = isGray && entry[0] == entry[1] && entry[0] == entry[2];
+    }
+    const int size = isGray ? 1 : base->GetNComponents();
     std::vector<unsigned char> colors;
-    for (int i = 0; i < 256; ++i) colors.insert(colors.end(), getEntry(i), getEntry(i) + size);
+    for (int i = 0; i < 256; ++i) {
+        const unsigned char* entry = GetPaletteEntry(*space, i);
+        colors.insert(colors.end(), entry, entry + size);
+    }
     const auto converted = BSE::MakeObject<CConvertToBaseCSFilter>(samples, format, std::move(colors));
     if (!converted->IsValid()) return false;
     SetConverted(converted,

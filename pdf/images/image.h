@@ -115,9 +115,11 @@ public:
     // if they are black and white.
     bool ConvertToBaseColorSpace();
 
-    // To one bit a pixel. An Indexed image with two colours stays one, unless they are black and white.
+    // To one bit a pixel. An Indexed image with two colours stays one, unless they are black and white in
+    // this order.
     bool ConvertToBitonal(TDitheringMode mode);
-    // Only down: factors above 1 count as 1. The mode is for bitonal images.
+    // Only down: factors above 1 count as 1. The mode is for bitonal images. True as well when the size stays
+    // the same after rounding. Indexes and DeviceN inks can't be averaged.
     bool Resample(double horizontal, double vertical, TDitheringMode mode);
 
     // Reads no further than it takes to tell.
@@ -125,7 +127,7 @@ public:
     // To one pixel, to one bit a pixel or to gray, whatever the colours allow; tells what they are.
     bool ReduceColors(TColorCount& found);
     // Keeps the columns from `left` up to `right`, and the rows from `bottom` up to `top`, which count from
-    // the lowest one.
+    // the lowest one. Only for 8 bits a component and images without masks, which cover the whole image.
     bool Crop(std::int32_t left, std::int32_t top, std::int32_t bottom, std::int32_t right);
 
 private:

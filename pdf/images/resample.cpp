@@ -1,6 +1,9 @@
 #include "pdf/images/resample.h"
 
+#include "base/trace.h"
 #include "common/byteorder.h"
+#include "pdf/images/bitonal.h"
+#include "pdf/images/image.h"
 
 #include <algorithm>
 
@@ -126,6 +129,45 @@ void CResampleFilter::StoreMeans(unsigned char* to, int rows) const {
         free -= bits;
         *to = static_cast<unsigned char>(*to | mean << free);
     });
+}
+
+bool CImage::Resample(double horizontal, double vertical, TDitheringMode mode) {
+    CImageFormat format = GetFormat();
+    if (!m_object || !format.colorSpace) return false;
+    const TColorSpaceFamily family = format.colorSpace->GetFamily();
+    if (family == TColorSpaceFamily::Indexed || family == TColorSpaceFamily::DeviceN) {
+        BSE::Trace(BSE::TraceSeverity::Information, "PDF Image", "Unable to resample %s image.",
+                   family == TColorSpaceFamily::Indexed ? "indexed" : "DeviceN");
+        return false;
+    }
+    if ((horizontal >= 1 && vertical >= 1) || IsTiedToSamples()) return false;
+
+    const bool isBitonal = IsBitonal();
+    BSE::CByteStreamPtr samples = GetSampleStream();
+    if (format.bitsPerComponent == 1) {
+        // The means of single bits would be black wherever one pixel is.
+        samples = BSE::MakeObject<CConvertTo8BPCFilter>(samples, format);
+        format.bitsPerComponent = 8;
+    }
+    const auto resampled = BSE::MakeObject<CResampleFilter>(samples, format, horizontal, vertical);
+    if (!resampled->IsValid()) return false;
+    const int width = resampled->GetWidth();
+    const int height = resampled->GetHeight();
+    if (width == format.width && height == format.height) return true;
+    samples = resampled;
+    if (isBitonal) {
+        samples = BSE::MakeObject<CConvertToBitonalFilter>(
+            resampled, CImageFormat{format.colorSpace, 8, width, height}, mode);
+        if (!samples.IsValid()) return false;
+    } else {
+        SetBitsPerComponent(format.bitsPerComponent);
+    }
+    SetWidth(width);
+    SetHeight(height);
+    m_resolutionX *= static_cast<double>(width) / format.width;
+    m_resolutionY *= static_cast<double>(height) / format.height;
+    SetData(samples);
+    return true;
 }
 
 } // namespace PDF

@@ -1,0 +1,143 @@
+// Images that use fewer colours than they could.
+#include "base/streams/memory.h"
+#include "pdf/images/bitonal.h"
+#include "pdf/images/image.h"
+#include "pdf/images/palette.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace PDF {
+namespace {
+
+// Other spaces may give any colour to equal samples.
+bool IsDevice(const CColorSpace* space) {
+    return space && space->IsDevice();
+}
+
+// Takes pixels until the answer is known.
+class CColorCounter {
+public:
+    explicit CColorCounter(const CColorSpace& space)
+        : m_size(static_cast<std::size_t>(space.GetNComponents())), m_family(space.GetFamily()) {}
+
+    // False when further pixels change nothing.
+    bool Add(const unsigned char* pixel) {
+        if (m_count == TColorCount::Unknown) {
+            std::copy_n(pixel, m_size, m_first);
+            m_count = TColorCount::One;
+        } else if (m_count == TColorCount::Grays) {
+            if (!IsGray(pixel)) m_count = TColorCount::Many;
+        } else if (std::equal(m_first, m_first + m_size, pixel)) {
+            return true;
+        } else if (m_count == TColorCount::One) {
+            std::copy_n(pixel, m_size, m_second);
+            m_count = TColorCount::Two;
+        } else if (!std::equal(m_second, m_second + m_size, pixel)) {
+            const bool areGray = IsGray(m_first) && IsGray(m_second) && IsGray(pixel);
+            m_count = areGray ? TColorCount::Grays : TColorCount::Many;
+        }
+        return m_count != TColorCount::Many && (m_count != TColorCount::Grays || m_size > 1);
+    }
+
+    [[nodiscard]] TColorCount GetCount() const { return m_count; }
+    [[nodiscard]] const unsigned char* GetFirst() const { return m_first; }
+    [[nodiscard]] const unsigned char* GetSecond() const { return m_second; }
+
+private:
+    [[nodiscard]] bool IsGray(const unsigned char* pixel) const {
+        switch (m_family) {
+        case TColorSpaceFamily::DeviceGray:
+            return true;
+        case TColorSpaceFamily::DeviceRGB:
+            return pixel[0] == pixel[1] && pixel[0] == pixel[2];
+        // Equal amounts of the three colours print brownish.
+        case TColorSpaceFamily::DeviceCMYK:
+            return pixel[0] == 0 && pixel[1] == 0 && pixel[2] == 0;
+        default:
+            return false;
+        }
+    }
+
+    const std::size_t m_size;
+    const TColorSpaceFamily m_family;
+    TColorCount m_count = TColorCount::Unknown;
+    unsigned char m_first[4] = {};
+    unsigned char m_second[4] = {};
+};
+
+bool IsAll(const CColorValue& color, double value) {
+    return std::ranges::all_of(color.GetComponents(), [&](double component) { return component == value; });
+}
+
+} // namespace
+
+CDistinctColors CImage::GetDistinctColors() {
+    CImageFormat format = GetFormat();
+    if (!format.colorSpace || HasDecode()) return {};
+    const CColorSpace& space = *format.colorSpace;
+    const bool isIndexed = space.GetFamily() == TColorSpaceFamily::Indexed;
+    const bool isBitonal = IsBitonal() && !isIndexed;
+    const bool isKnown =
+        format.bitsPerComponent == 8 && IsDevice(isIndexed ? space.GetBaseColorSpace() : &space);
+    if (!isBitonal && !isKnown) return {};
+
+    BSE::CByteStreamPtr samples = GetSampleStream();
+    if (isBitonal) samples = BSE::MakeObject<CConvertTo8BPCFilter>(samples, format);
+    if (!samples.IsValid() || !samples->Rewind()) return {};
+    CColorCounter counter(space);
+    const auto pixelSize = static_cast<std::size_t>(format.GetNComponents());
+    std::vector<unsigned char> row(pixelSize * static_cast<std::size_t>(format.width));
+    std::vector<unsigned char> last;
+    bool isOpen = true;
+    for (int y = 0; y < format.height && isOpen; ++y) {
+        if (samples->ReadAll(row.data(), row.size()) != row.size()) return {};
+        if (row == last) continue;
+        for (std::size_t i = 0; i < row.size() && isOpen; i += pixelSize) isOpen = counter.Add(&row[i]);
+        if (isBitonal && counter.GetCount() == TColorCount::Two) break;
+        last.swap(row);
+        row.resize(last.size());
+    }
+
+    const auto toColor = [&](const unsigned char* pixel) {
+        return isIndexed ? space.GetBaseColorSpace()->SamplesToColor(GetPaletteEntry(space, *pixel))
+                         : space.SamplesToColor(pixel);
+    };
+    CDistinctColors colors{counter.GetCount()};
+    if (colors.count == TColorCount::One || colors.count == TColorCount::Two)
+        colors.first = toColor(counter.GetFirst());
+    if (colors.count == TColorCount::Two) colors.second = toColor(counter.GetSecond());
+    return colors;
+}
+
+bool CImage::ReduceColors(TColorCount& found) {
+    const CDistinctColors colors = GetDistinctColors();
+    found = colors.count;
+    if (IsTiedToSamples()) return false;
+    switch (found) {
+    case TColorCount::One: {
+        std::vector<unsigned char> pixel;
+        for (const double component : colors.first.GetComponents())
+            pixel.push_back(static_cast<unsigned char>(component * 255));
+        const auto samples = BSE::MakeObject<BSE::CMemoryStream>(std::span<const unsigned char>(pixel));
+        SetWidth(1);
+        SetHeight(1);
+        if (const CColorSpace* base = GetColorSpace()->GetBaseColorSpace())
+            SetConverted(samples, Make<CNameObject>(base->GetFamilyName()), 8);
+        else
+            SetData(samples);
+        return true;
+    }
+    case TColorCount::Two: {
+        const bool isBlackAndWhite = (IsAll(colors.first, 0) && IsAll(colors.second, 1)) ||
+                                     (IsAll(colors.first, 1) && IsAll(colors.second, 0));
+        return isBlackAndWhite && !IsBitonal() && ConvertToBitonal(TDitheringMode::None);
+    }
+    case TColorCount::Grays:
+        return !IsGray() && ConvertToGray();
+    default:
+        return false;
+    }
+}
+
+} // namespace PDF

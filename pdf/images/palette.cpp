@@ -1,0 +1,24 @@
+#include "pdf/images/palette.h"
+
+#include <algorithm>
+
+namespace PDF {
+
+const unsigned char* GetPaletteEntry(const CColorSpace& indexed, int index) {
+    const auto entrySize = static_cast<std::size_t>(indexed.GetBaseColorSpace()->GetNComponents());
+    return &indexed
+                .GetLookupTable()[static_cast<std::size_t>(std::min(index, indexed.GetHival())) * entrySize];
+}
+
+TPaletteColor GetPaletteColor(const CColorSpace& indexed, int index) {
+    const CColorSpace& base = *indexed.GetBaseColorSpace();
+    const CColorValue rgb =
+        base.ConvertColor(base.SamplesToColor(GetPaletteEntry(indexed, index)), TPixelFormat::RGB);
+    if (rgb.GetCount() != 3) return TPaletteColor::Other;
+    const auto& [darkest, lightest] = std::ranges::minmax(rgb.GetComponents());
+    return lightest < 0.01  ? TPaletteColor::Black
+           : darkest > 0.99 ? TPaletteColor::White
+                            : TPaletteColor::Other;
+}
+
+} // namespace PDF

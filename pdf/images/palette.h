@@ -1,0 +1,14 @@
+// The colours of Indexed spaces.
+#pragma once
+
+#include "pdf/color/colorspace.h"
+
+namespace PDF {
+
+// The samples of the base space. An index above the highest one stands for that one.
+[[nodiscard]] const unsigned char* GetPaletteEntry(const CColorSpace& indexed, int index);
+
+enum class TPaletteColor { Black, White, Other };
+[[nodiscard]] TPaletteColor GetPaletteColor(const CColorSpace& indexed, int index);
+
+} // namespace PDF

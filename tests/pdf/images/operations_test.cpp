@@ -1,0 +1,123 @@
+#include "pdf/images/bitonal.h"
+#include "pdf/images/image.h"
+#include "tests/pdf/color/spaces.h"
+#include "tests/pdf/images/pictures.h"
+
+#include <functional>
+#include <gtest/gtest.h>
+#include <sstream>
+
+using namespace PDF;
+
+namespace {
+
+using COperation = std::function<bool(CImage&)>;
+
+const COperation kToBitonal = [](CImage& image) { return image.ConvertToBitonal(TDitheringMode::None); };
+const COperation kToHalf = [](CImage& image) { return image.Resample(0.5, 0.5, TDitheringMode::None); };
+const COperation kReduce = [](CImage& image) {
+    TColorCount count{};
+    return image.ReduceColors(count);
+};
+
+COperation CropTo(int left, int top, int bottom, int right) {
+    return [=](CImage& image) { return image.Crop(left, top, bottom, right); };
+}
+
+// Size is width, height and depth; further entries may follow the colour space.
+CImage MakeImage(std::string_view size, std::string_view colorSpace, const CBytes& samples,
+                 CColorSpaceCache& cache) {
+    std::istringstream numbers{std::string(size)};
+    std::string width, height, bits;
+    numbers >> width >> height >> bits;
+    const std::string dictionary = "<</Width " + width + "/Height " + height + "/BitsPerComponent " + bits +
+                                   "/ColorSpace" + std::string(colorSpace) + ">>";
+    return {MakeStream(dictionary, samples), cache};
+}
+
+std::string Describe(CImage& image) {
+    const CImageFormat format = image.GetFormat();
+    return std::to_string(format.width) + " " + std::to_string(format.height) + " " +
+           std::to_string(format.bitsPerComponent) + " " + std::string(format.colorSpace->GetFamilyName());
+}
+
+struct CCase {
+    std::string_view size, colorSpace;
+    CBytes samples;
+    std::string_view expected; // empty: refused, and nothing changed
+    CBytes result;
+};
+
+void Check(const COperation& operation, std::initializer_list<CCase> cases) {
+    SelectEngine("none");
+    for (const CCase& item : cases) {
+        SCOPED_TRACE(std::string(item.size) + std::string(item.colorSpace));
+        CColorSpaceCache cache;
+        CImage image = MakeImage(item.size, item.colorSpace, item.samples, cache);
+        const bool isPossible = !item.expected.empty();
+        const std::string expected = isPossible ? std::string(item.expected) : Describe(image);
+        EXPECT_EQ(operation(image), isPossible);
+        EXPECT_EQ(Describe(image), expected);
+        if (!isPossible) continue;
+        CBytes samples;
+        image.GetSampleStream()->ReadToEnd(samples);
+        EXPECT_EQ(samples, item.result);
+    }
+}
+
+} // namespace
+
+TEST(ImageOperations, ConvertToBitonal) {
+    Check(kToBitonal, {{"3 1 8", "/DeviceGray", {127, 128, 255}, "3 1 1 DeviceGray", {0x60}},
+                       {"2 1 1", "/DeviceRGB", {0x1C}, "2 1 1 DeviceGray", {0x40}},
+                       {"8 1 1", "[/Indexed/DeviceRGB 1<000000FFFFFF>]", {0xA5}, "8 1 1 DeviceGray", {0xA5}},
+                       {"8 1 1", "[/Indexed/DeviceRGB 0<000000>]", {0xA5}, "8 1 1 Indexed", {0xA5}},
+                       {"2 1 8", "/DeviceGray/Decode[1 0]", {0, 255}, "2 1 1 DeviceGray", {0x80}},
+                       {"2 1 8", "/DeviceGray/Mask[0 0]", {0, 255}, "", {}}});
+}
+
+TEST(ImageOperations, Resample) {
+    const CBytes threeBits = {0xFF, 0xE0, 0xFF, 0xF0, 0xFF, 0xF0, 0xFF, 0xF0}; // one of them black
+    const CBytes means = {255, 255, 255, 255, 255, 191, 255, 255, 255, 255, 255, 255};
+    Check(kToHalf, {{"4 2 8", "/DeviceGray", {0, 1, 2, 3, 4, 5, 6, 7}, "", {}},
+                    {"4 4 8", "/DeviceRGB", CBytes(48, 7), "2 2 8 DeviceRGB", CBytes(12, 7)},
+                    {"4 4 1", "/DeviceGray", {0x10, 0x30, 0xC0, 0x80}, "2 2 1 DeviceGray", {0x40, 0x80}},
+                    {"4 4 1", "/DeviceRGB", threeBits, "2 2 8 DeviceRGB", means},
+                    {"4 4 8", "[/Indexed/DeviceRGB 1<000000FFFFFF>]", CBytes(16), "", {}},
+                    {"4 4 8", "/DeviceGray/SMaskInData 1", CBytes(16), "", {}}});
+}
+
+TEST(ImageOperations, ReduceColors) {
+    const std::string_view palette = "[/Indexed/DeviceRGB 1<000000090807>]/Decode[0 255]";
+    const CBytes blackInk = {0, 0, 0, 0, 0, 0, 0, 255, 0, 0, 0, 155};
+    const CBytes equalInks = {0, 0, 0, 0, 0, 0, 0, 255, 9, 9, 9, 9};
+    Check(kReduce, {{"2 1 8", "/DeviceRGB", {9, 8, 7, 9, 8, 7}, "1 1 8 DeviceRGB", {9, 8, 7}},
+                    {"2 1 8", palette, {1, 1}, "1 1 8 DeviceRGB", {9, 8, 7}},
+                    {"3 2 1", "/DeviceGray", {0xE0, 0xFF}, "1 1 1 DeviceGray", {0xFF}}, // fill bits differ
+                    {"2 1 8", "/DeviceRGB", {255, 255, 255, 0, 0, 0}, "2 1 1 DeviceGray", {0x80}},
+                    {"2 1 8", "/DeviceGray", {255, 1}, "", {}},
+                    {"3 1 8", "/DeviceRGB", {1, 1, 1, 2, 2, 2, 3, 3, 3}, "3 1 8 DeviceGray", {1, 2, 3}},
+                    {"3 1 8", "/DeviceRGB", {1, 1, 1, 2, 2, 2, 3, 3, 4}, "", {}},
+                    {"3 1 8", "/DeviceCMYK", blackInk, "3 1 8 DeviceGray", {255, 0, 100}},
+                    {"3 1 8", "/DeviceCMYK", equalInks, "", {}},
+                    {"2 2 8", "/DeviceGray/Decode[0 0.5]", CBytes(4), "", {}},
+                    {"2 2 8", "/DeviceGray", CBytes(3), "", {}}}); // cut short
+}
+
+TEST(ImageOperations, Crop) {
+    const CBytes samples = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
+    Check(CropTo(1, 2, 0, 3), {{"4 3 8", "/DeviceGray", samples, "2 2 8 DeviceGray", {5, 6, 9, 10}},
+                               {"2 3 8", "/DeviceRGB", samples, "", {}}, // reaches outside
+                               {"4 3 8", "/DeviceGray/SMask<</Width 4>>", samples, "", {}}});
+    Check(CropTo(2, 1, 1, 2), {{"4 3 8", "/DeviceGray", samples, "1 1 8 DeviceGray", {8}}}); // empty
+    Check(CropTo(0, 3, 0, 4), {{"4 3 8", "/DeviceGray", samples, "", {}}});                  // all of it
+}
+
+TEST(ImageOperations, AnImageCutShortStaysOneWhateverIsDoneToIt) {
+    for (const COperation& operation : {kToBitonal, kToHalf, CropTo(0, 3, 0, 3)}) {
+        CColorSpaceCache cache;
+        CImage image = MakeImage("4 4 8", "/DeviceGray", MakeNoise(13), cache);
+        EXPECT_TRUE(operation(image));
+        EXPECT_FALSE(image.LoadSamples());
+    }
+}
