@@ -1,6 +1,10 @@
 #include "pdf/annotations/annotation.h"
 
 #include "base/trace.h"
+#include "pdf/annotations/line.h"
+#include "pdf/annotations/link.h"
+#include "pdf/annotations/shapes.h"
+#include "pdf/annotations/textmarkup.h"
 #include "pdf/annotations/widget.h"
 
 #include <algorithm>
@@ -22,32 +26,32 @@ struct CAnnotation::CSubtype {
 
 const CAnnotation::CSubtype CAnnotation::kSubtypes[] = {
     {"Widget", AnnotationType::Widget, CreateAs<CWidgetAnnotation>},
-    {"Link", AnnotationType::Link, CreateAs<CAnnotation>},
+    {"Link", AnnotationType::Link, CreateAs<CLinkAnnotation>},
     {"Popup", AnnotationType::Popup, CreateAs<CAnnotation>},
-    {"Text", AnnotationType::Text, CreateAs<CAnnotation>},
-    {"FreeText", AnnotationType::FreeText, CreateAs<CAnnotation>},
-    {"Line", AnnotationType::Line, CreateAs<CAnnotation>},
-    {"Square", AnnotationType::Square, CreateAs<CAnnotation>},
-    {"Circle", AnnotationType::Circle, CreateAs<CAnnotation>},
-    {"Polygon", AnnotationType::Polygon, CreateAs<CAnnotation>},
-    {"PolyLine", AnnotationType::PolyLine, CreateAs<CAnnotation>},
-    {"Highlight", AnnotationType::Highlight, CreateAs<CAnnotation>},
-    {"Underline", AnnotationType::Underline, CreateAs<CAnnotation>},
-    {"Squiggly", AnnotationType::Squiggly, CreateAs<CAnnotation>},
-    {"StrikeOut", AnnotationType::StrikeOut, CreateAs<CAnnotation>},
-    {"Stamp", AnnotationType::Stamp, CreateAs<CAnnotation>},
-    {"Ink", AnnotationType::Ink, CreateAs<CAnnotation>},
-    {"FileAttachment", AnnotationType::FileAttachment, CreateAs<CAnnotation>},
-    {"Caret", AnnotationType::Other, CreateAs<CAnnotation>},
-    {"Sound", AnnotationType::Other, CreateAs<CAnnotation>},
+    {"Text", AnnotationType::Text, CreateAs<CMarkupAnnotation>},
+    {"FreeText", AnnotationType::FreeText, CreateAs<CMarkupAnnotation>},
+    {"Line", AnnotationType::Line, CreateAs<CLineAnnotation>},
+    {"Square", AnnotationType::Square, CreateAs<CSquareAnnotation>},
+    {"Circle", AnnotationType::Circle, CreateAs<CCircleAnnotation>},
+    {"Polygon", AnnotationType::Polygon, CreateAs<CPolygonAnnotation>},
+    {"PolyLine", AnnotationType::PolyLine, CreateAs<CPolyLineAnnotation>},
+    {"Highlight", AnnotationType::Highlight, CreateAs<CTextMarkupAnnotation>},
+    {"Underline", AnnotationType::Underline, CreateAs<CTextMarkupAnnotation>},
+    {"Squiggly", AnnotationType::Squiggly, CreateAs<CTextMarkupAnnotation>},
+    {"StrikeOut", AnnotationType::StrikeOut, CreateAs<CTextMarkupAnnotation>},
+    {"Stamp", AnnotationType::Stamp, CreateAs<CMarkupAnnotation>},
+    {"Ink", AnnotationType::Ink, CreateAs<CInkAnnotation>},
+    {"FileAttachment", AnnotationType::FileAttachment, CreateAs<CMarkupAnnotation>},
+    {"Caret", AnnotationType::Other, CreateAs<CMarkupAnnotation>},
+    {"Sound", AnnotationType::Other, CreateAs<CMarkupAnnotation>},
     {"Movie", AnnotationType::Other, CreateAs<CAnnotation>},
     {"Screen", AnnotationType::Other, CreateAs<CAnnotation>},
     {"PrinterMark", AnnotationType::Other, CreateAs<CAnnotation>},
     {"TrapNet", AnnotationType::Other, CreateAs<CAnnotation>},
     {"Watermark", AnnotationType::Other, CreateAs<CAnnotation>},
     {"3D", AnnotationType::Other, CreateAs<CAnnotation>},
-    {"Redact", AnnotationType::Other, CreateAs<CAnnotation>},
-    {"Projection", AnnotationType::Other, CreateAs<CAnnotation>},
+    {"Redact", AnnotationType::Other, CreateAs<CMarkupAnnotation>},
+    {"Projection", AnnotationType::Other, CreateAs<CMarkupAnnotation>},
     {"RichMedia", AnnotationType::Other, CreateAs<CAnnotation>},
 };
 
@@ -62,7 +66,9 @@ CAnnotationPtr CAnnotation::Create(CDocument& document, const CPage& page, const
 }
 
 std::uint32_t CAnnotation::GetFlags() const {
-    return static_cast<std::uint32_t>(m_dictionary["F"].GetInteger());
+    const auto flags = static_cast<std::uint32_t>(m_dictionary["F"].GetInteger());
+    // The icons of notes keep their size and stand upright, whatever the flags say.
+    return m_type == AnnotationType::Text ? flags | eNoZoom | eNoRotate : flags;
 }
 
 bool CAnnotation::IsVisible() const {
@@ -86,6 +92,34 @@ CObjectPtr CAnnotation::GetAppearanceStream() const {
     if (normal.IsStream()) return normal;
     const CObjectPtr appearance = normal[GetAppearanceState()];
     return appearance.IsStream() ? appearance : CObjectPtr();
+}
+
+namespace {
+
+CObjectPtr CopyDictionary(const CObjectPtr& dictionary) {
+    const CObjectPtr copy = Make<CDictionaryObject>();
+    for (const auto& [key, value] : Entries(dictionary)) copy.AddEntry(key, value);
+    return copy;
+}
+
+} // namespace
+
+// Other annotations may refer to the same dictionaries.
+bool CAnnotation::SetAppearanceStream(const CObjectPtr& form, const std::optional<CRect>& rect) {
+    if (!form) return false;
+    const CObjectPtr appearances = CopyDictionary(m_dictionary["AP"]);
+    const std::string state = GetAppearanceState();
+    if (state.empty()) {
+        appearances.AddEntry("N", form);
+    } else {
+        const CObjectPtr normal = appearances["N"];
+        const CObjectPtr states = CopyDictionary(normal.IsStream() ? CObjectPtr() : normal);
+        states.AddEntry(state, form);
+        appearances.AddEntry("N", states);
+    }
+    m_dictionary.AddEntry("AP", appearances);
+    if (rect) m_dictionary.AddEntry("Rect", rect->ToObject());
+    return true;
 }
 
 CObjectPtr CAnnotation::GetDefaultResources() const {
@@ -168,16 +202,19 @@ std::vector<double> ReadNumbers(const CObjectPtr& array) {
     return numbers;
 }
 
-constexpr CBorderStyle kNoBorder{0, CBorderStyle::Style::Solid, {}};
+// A dash array that no line can be drawn with gives an unbroken line.
+std::vector<double> ReadDash(const CObjectPtr& array) {
+    const std::vector<double> dash = ReadNumbers(array);
+    const bool isDash = std::ranges::all_of(dash, [](double length) { return length >= 0; }) &&
+                        std::ranges::any_of(dash, [](double length) { return length > 0; });
+    return isDash ? dash : std::vector<double>();
+}
 
 // [horizontal and vertical corner radius, width, dash array]
 CBorderStyle ReadBorder(const CObjectPtr& array) {
-    if (array.GetSize() < 3) return kNoBorder;
     CBorderStyle border;
     border.width = array[2].GetReal();
-    if (array.GetSize() != 4) return border;
-    border.dash = ReadNumbers(array[3]);
-    if (std::ranges::any_of(border.dash, [](double length) { return !(length > 0); })) return kNoBorder;
+    border.dash = ReadDash(array[3]);
     if (!border.dash.empty()) border.style = CBorderStyle::Style::Dashed;
     return border;
 }
@@ -194,15 +231,14 @@ CBorderStyle ReadBorderStyle(const CObjectPtr& dictionary) {
                                  : Style::Solid;
     if (border.style != Style::Dashed) return border;
     const CObjectPtr dash = dictionary["D"];
-    border.dash = dash.IsArray() ? ReadNumbers(dash) : std::vector<double>{3};
+    border.dash = dash ? ReadDash(dash) : std::vector<double>{3};
     return border;
 }
 
 } // namespace
 
 CBorderStyle CAnnotation::GetBorderStyle() const {
-    if (const CObjectPtr style = m_dictionary["BS"])
-        return style.IsDictionary() ? ReadBorderStyle(style) : kNoBorder;
+    if (const CObjectPtr style = m_dictionary["BS"]) return ReadBorderStyle(style);
     if (const CObjectPtr border = m_dictionary["Border"]) return ReadBorder(border);
     return {};
 }

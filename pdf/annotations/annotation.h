@@ -117,6 +117,10 @@ protected:
 
     [[nodiscard]] CDocument& GetDocument() const { return m_document; }
     [[nodiscard]] const CPage& GetPage() const { return m_page; }
+    // Replaces the one for the current state, and the rectangle when the drawing needs another one. False,
+    // and nothing changed, without a form.
+    bool SetAppearanceStream(const CObjectPtr& form, const std::optional<CRect>& rect = {});
+
     // Incomplete ones are left out.
     [[nodiscard]] std::vector<CQuadrilateral> GetQuadPoints() const;
 

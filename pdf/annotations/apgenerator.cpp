@@ -1,0 +1,94 @@
+#include "pdf/annotations/apgenerator.h"
+
+namespace PDF {
+namespace {
+
+CObjectPtr MakeForm(CDocument& document, const CRect& box, const CMatrix& matrix) {
+    const CObjectPtr form = document.GetFile().NewObject();
+    form.AddEntry("Type", Make<CNameObject>("XObject"));
+    form.AddEntry("Subtype", Make<CNameObject>("Form"));
+    form.AddEntry("BBox", box.ToObject());
+    if (!matrix.IsIdentity()) form.AddEntry("Matrix", matrix.ToObject());
+    return form;
+}
+
+std::string_view GetDeviceSpace(const CColorValue& color) {
+    switch (color.GetCount()) {
+    case 1:
+        return GetName(TColorSpaceFamily::DeviceGray);
+    case 3:
+        return GetName(TColorSpaceFamily::DeviceRGB);
+    case 4:
+        return GetName(TColorSpaceFamily::DeviceCMYK);
+    default:
+        return {};
+    }
+}
+
+} // namespace
+
+CAPGenerator::CAPGenerator(CDocument& document, const CRect& box, const CMatrix& matrix)
+    : CAPGenerator(document, MakeForm(document, box, matrix), Make<CDictionaryObject>()) {}
+
+CAPGenerator::CAPGenerator(CDocument& document, const CObjectPtr& form, const CObjectPtr& resources)
+    : CContentGeneratorEx(document, resources, form.GetEncodeFilter("FlateDecode")), m_document(document),
+      m_form(form) {
+    form.AddEntry("Resources", resources);
+}
+
+void CAPGenerator::SetFillColor(const CColorValue& color) {
+    const std::string_view space = GetDeviceSpace(color);
+    m_hasFillColor = !space.empty();
+    if (!m_hasFillColor) return;
+    SetFillColorSpace(space);
+    CContentGeneratorEx::SetFillColor(color, {});
+}
+
+void CAPGenerator::SetStrokeColor(const CColorValue& color) {
+    const std::string_view space = GetDeviceSpace(color);
+    m_hasStrokeColor = !space.empty();
+    if (!m_hasStrokeColor) return;
+    SetStrokeColorSpace(space);
+    CContentGeneratorEx::SetStrokeColor(color, {});
+}
+
+void CAPGenerator::SetBorder(const CBorderStyle& border) {
+    m_hasBorder = border.width > 0;
+    if (!m_hasBorder) return;
+    SetLineWidth(border.width);
+    SetDash(border.dash, 0);
+}
+
+void CAPGenerator::Paint() {
+    const bool strokes = m_hasStrokeColor && m_hasBorder;
+    if (m_hasFillColor && strokes)
+        FillAndStroke();
+    else if (m_hasFillColor)
+        Fill();
+    else if (strokes)
+        Stroke();
+    else
+        EndPath();
+}
+
+CObjectPtr CAPGenerator::FinishForm(double opacity) {
+    if (!Finish()) return {};
+    return opacity == 1 ? m_form : WrapAppearanceForm(m_document, m_form, opacity);
+}
+
+CObjectPtr WrapAppearanceForm(CDocument& document, const CObjectPtr& form, double opacity) {
+    // As a group: lines must not show through the fill that they overlap.
+    const CObjectPtr group = Make<CDictionaryObject>();
+    group.AddEntry("S", Make<CNameObject>("Transparency"));
+    form.AddEntry("Group", group);
+
+    CRect box(form["BBox"]);
+    box.Transform(CMatrix(form["Matrix"]));
+    CAPGenerator content(document, box);
+    content.SetGraphicsStateParameter("CA", Make<CRealObject>(opacity));
+    content.SetGraphicsStateParameter("ca", Make<CRealObject>(opacity));
+    content.DrawXObject(form);
+    return content.FinishForm();
+}
+
+} // namespace PDF

@@ -1,0 +1,49 @@
+// Draws the appearances of annotations.
+#pragma once
+
+#include "pdf/annotations/annotation.h"
+#include "pdf/content/contentgeneratorex.h"
+
+namespace PDF {
+
+// Writes a new form XObject of a document. Its resources are those that the content uses.
+//
+//     CAPGenerator content(GetDocument(), GetRect());
+//     content.SetFillColor(GetInteriorColor());
+//     content.SetStrokeColor(GetColor());
+//     content.SetBorder(GetBorderStyle());
+//     content.Rectangle(...);
+//     content.Paint();
+//     return SetAppearanceStream(content.FinishForm(GetOpacity()));
+//
+// With the annotation's rectangle as its box a form is drawn in the coordinates of the page. Annotations that
+// often look alike, such as check boxes, have boxes that begin at the origin and can share one form.
+class CAPGenerator : public CContentGeneratorEx {
+public:
+    explicit CAPGenerator(CDocument& document, const CRect& box, const CMatrix& matrix = {});
+
+    // In the device space for 1, 3 or 4 components. Other colours are none, as the fill colour is at first:
+    // Paint then leaves out what would have them.
+    void SetFillColor(const CColorValue& color);
+    void SetStrokeColor(const CColorValue& color);
+    void SetBorder(const CBorderStyle& border);
+    // Fills and strokes the path, as far as there are colours and the lines have a width.
+    void Paint();
+
+    // Completes the form, and the generator with it. Empty when it couldn't be written.
+    [[nodiscard]] CObjectPtr FinishForm(double opacity = 1);
+
+private:
+    CAPGenerator(CDocument& document, const CObjectPtr& form, const CObjectPtr& resources);
+
+    CDocument& m_document;
+    const CObjectPtr m_form;
+    bool m_hasFillColor = false;
+    bool m_hasStrokeColor = true;
+    bool m_hasBorder = true;
+};
+
+// A form that draws this one as a whole with the opacity. Several of them may share it.
+[[nodiscard]] CObjectPtr WrapAppearanceForm(CDocument& document, const CObjectPtr& form, double opacity);
+
+} // namespace PDF

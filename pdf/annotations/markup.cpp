@@ -1,0 +1,59 @@
+#include "pdf/annotations/markup.h"
+
+#include "base/trace.h"
+
+#include <algorithm>
+
+namespace PDF {
+
+CMarkupAnnotation::ReplyType CMarkupAnnotation::GetReplyType() const {
+    if (!GetObject()["IRT"].IsDictionary()) return ReplyType::None;
+    return GetObject()["RT"].IsName("Group") ? ReplyType::Group : ReplyType::Reply;
+}
+
+CAnnotationPtr CMarkupAnnotation::GetInReplyTo() const {
+    const CObjectPtr annotation = GetObject()["IRT"];
+    if (annotation.IsString())
+        BSE::Trace(BSE::TraceSeverity::Error, "PDF Annotation", "Cannot find IRT annotation by name.");
+    return Create(GetDocument(), GetPage(), annotation);
+}
+
+CObjectPtr CMarkupAnnotation::GetOwnEntry(std::string_view key) const {
+    return GetReplyType() == ReplyType::Group ? CObjectPtr() : GetObject()[key];
+}
+
+CTextString CMarkupAnnotation::GetRichContents() const {
+    const CObjectPtr text = GetOwnEntry("RC");
+    if (!text.IsStream()) return CTextString(text.GetString());
+    std::vector<unsigned char> bytes;
+    if (const BSE::CByteStreamPtr stream = text.GetDecodedStream()) stream->ReadToEnd(bytes);
+    return CTextString(CString(std::string(bytes.begin(), bytes.end())));
+}
+
+double CMarkupAnnotation::GetOpacity() const {
+    return std::clamp(GetObject()["CA"].GetReal(1), 0.0, 1.0);
+}
+
+CRect CMarkupAnnotation::GetInnerRect() const {
+    const CObjectPtr margins = GetObject()["RD"];
+    CRect rect = GetRect();
+    rect.x1 += margins[0].GetReal();
+    rect.y1 += margins[1].GetReal();
+    rect.x2 -= margins[2].GetReal();
+    rect.y2 -= margins[3].GetReal();
+    return rect;
+}
+
+std::array<std::string, 2> CMarkupAnnotation::GetLineEndings() const {
+    const CObjectPtr endings = GetObject()["LE"];
+    return {std::string(endings[0].GetName()), std::string(endings[1].GetName())};
+}
+
+std::vector<CPoint> CMarkupAnnotation::ReadPoints(const CObjectPtr& array) {
+    std::vector<CPoint> points;
+    for (int i = 0; i + 1 < array.GetSize(); i += 2)
+        points.push_back({array[i].GetReal(), array[i + 1].GetReal()});
+    return points;
+}
+
+} // namespace PDF

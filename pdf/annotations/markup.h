@@ -1,0 +1,42 @@
+// What all markup annotations have (ISO 32000-1, 12.5.6.2).
+#pragma once
+
+#include "pdf/annotations/annotation.h"
+
+namespace PDF {
+
+// Carets, sounds and others that nothing here draws are of this class itself.
+class CMarkupAnnotation : public CAnnotation {
+public:
+    using CAnnotation::CAnnotation;
+
+    enum class ReplyType : std::uint8_t { None, Reply, Group };
+    [[nodiscard]] ReplyType GetReplyType() const;
+    // The annotation that this one answers or is grouped with; null for none.
+    [[nodiscard]] CAnnotationPtr GetInReplyTo() const;
+
+    // Of a member of a group these five are empty: the group's first annotation speaks for all.
+    [[nodiscard]] CTextString GetTitle() const { return CTextString(GetOwnEntry("T").GetString()); }
+    [[nodiscard]] CTextString GetSubject() const { return CTextString(GetOwnEntry("Subj").GetString()); }
+    [[nodiscard]] CTextString GetRichContents() const;
+    [[nodiscard]] CDate GetCreationDate() const { return CDate(GetOwnEntry("CreationDate")); }
+    [[nodiscard]] CObjectPtr GetPopup() const { return GetOwnEntry("Popup"); }
+
+    [[nodiscard]] double GetOpacity() const; // 0 to 1
+    [[nodiscard]] std::string GetIntent() const { return std::string(GetObject()["IT"].GetName()); }
+
+protected:
+    // No colour when there is none.
+    [[nodiscard]] CColorValue GetInteriorColor() const { return CColorValue(GetObject()["IC"]); }
+    // The rectangle without the margins that RD leaves around the drawing.
+    [[nodiscard]] CRect GetInnerRect() const;
+    // Of a line's two ends; empty names when there are none.
+    [[nodiscard]] std::array<std::string, 2> GetLineEndings() const;
+    // A number without a partner is left out.
+    [[nodiscard]] static std::vector<CPoint> ReadPoints(const CObjectPtr& array);
+
+private:
+    [[nodiscard]] CObjectPtr GetOwnEntry(std::string_view key) const;
+};
+
+} // namespace PDF

@@ -1,0 +1,66 @@
+#include "tests/pdf/annotations/annotationfixture.h"
+
+using namespace PDF;
+
+namespace {
+
+// The content of the appearance, without the blank at its end.
+std::string Draw(CAnnotation& annotation) {
+    if (!annotation.CreateAppearance()) return "(can't be drawn)";
+    std::string content = ReadText(annotation.GetAppearanceStream().GetDecodedStream());
+    while (!content.empty() && std::isspace(static_cast<unsigned char>(content.back()))) content.pop_back();
+    return content;
+}
+
+TEST(Appearances, DrawWhatTheAnnotationSays) {
+    const struct {
+        const char* annotation;
+        const char* content;
+    } cases[] = {
+        {"Square/BS<</W 2/S/S/D[3]>>", "2 w 0 0 0 RG 101 201 98 48 re S"},
+        {"Square/IC[0 0 1]/C[.5]/RD[5 10 0 0]/Border[0 0 1[3 1]]",
+         "[3 1]0 d .5 G 0 0 1 rg 105.5 210.5 94 39 re B"},
+        {"Square/IC[0 0 1]/BS<</W 0>>", "0 0 0 RG 0 0 1 rg 100 200 100 50 re f"},
+        {"Polygon/Vertices[0 0 10 0 10 10 7]", "0 0 0 RG 0 0 m 10 0 l 10 10 l s"},
+        {"Polygon/Vertices[0 0 7]", "(can't be drawn)"},
+        // Two of the points are too close to the one before.
+        {"Ink/InkList[[100 100 101 100 102 100 110 100 120 100][1 1]]",
+         "1 J 1 j 0 0 0 RG 100 100 m 105 100 110 100 v 115 100 120 100 y S"},
+        // Leader lines to the left of the line, or to its right.
+        {"Line/L[0 0 100 0]/LL 10/LLE 2/LLO 3",
+         "0 0 0 RG 0 3 m 0 15 l S 100 3 m 100 15 l S 0 13 m 100 13 l S"},
+        {"Line/L[0 0 0 100]/LL -10", "0 0 0 RG 0 0 m 10 0 l S 0 100 m 10 100 l S 10 0 m 10 100 l S"},
+        {"Line/L[100 0 0 0]/LE[/Butt/None]", "0 0 0 RG 100 0 m 0 0 l S 100 -3 m 100 3 l S"},
+        {"StrikeOut/C[1 0 0]/QuadPoints[0 12 50 12 0 0 50 0]", "1 0 0 RG 0 5.33333 m 50 5.33333 l S"},
+        {"Link/Border[0 0 0]", "(none)"},
+        {"Link/BS<</W 2/S/U>>", "2 w 0 0 0 RG 199 201 m 199 249 l S"}, // on a turned page
+        {"Caret", "(can't be drawn)"},
+    };
+    for (const auto& c : cases) {
+        CFixture fixture("/Rect[100 200 200 250]/Subtype/" + std::string(c.annotation), "/Rotate 90");
+        EXPECT_EQ(Draw(fixture.Get()), c.content) << c.annotation;
+    }
+}
+
+// Wherever the drawing goes, the page shows it there.
+TEST(Appearances, StandWhereTheyAreDrawn) {
+    for (const char* annotation :
+         {"Square", "Square/CA .5", "Line/L[500 600 700 800]/CA .5", "Ink/InkList[[1 2 3 4]]"}) {
+        CFixture fixture("/Rect[100 200 200 250]/Subtype/" + std::string(annotation), "/Rotate 90");
+        ASSERT_TRUE(fixture.Get().CreateAppearance()) << annotation;
+        const std::optional<CMatrix> placement = fixture.Get().GetAppearanceMatrix();
+        EXPECT_TRUE(placement && placement->IsIdentity()) << annotation;
+    }
+}
+
+TEST(Appearances, ReplaceOnlyTheirOwnState) {
+    CFixture fixture("/Rect[0 0 9 9]/Subtype/Square/AS/On/AP 5 0 R", "",
+                     {"<</N<</Off 6 0 R>>/D 6 0 R>>", kForm});
+    const CObjectPtr shared = fixture.Get().GetObject()["AP"];
+    ASSERT_TRUE(fixture.Get().CreateAppearance());
+    EXPECT_FALSE(shared["N"]["On"]);
+    const CObjectPtr own = fixture.Get().GetObject()["AP"];
+    EXPECT_TRUE(own["N"]["On"].IsStream() && own["N"]["Off"].IsStream() && own["D"].IsStream());
+}
+
+} // namespace
