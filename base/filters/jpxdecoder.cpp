@@ -33,23 +33,6 @@ std::uint32_t ToUnsigned(std::uint32_t sample, std::uint32_t depth, bool isSigne
     return depth > bits ? sample >> (depth - bits) : sample << (bits - depth);
 }
 
-// Into a cleared row.
-void PutSample(unsigned char* row, std::uint64_t index, std::uint32_t bits, std::uint32_t sample) {
-    if (bits == 8) {
-        row[index] = static_cast<unsigned char>(sample);
-        return;
-    }
-    std::uint64_t position = index * bits;
-    for (std::uint32_t left = bits; left > 0;) {
-        const auto room = static_cast<std::uint32_t>(8 - position % 8);
-        const std::uint32_t taken = std::min(room, left);
-        left -= taken;
-        const std::uint32_t part = sample >> left & ((1u << taken) - 1);
-        row[position / 8] |= static_cast<unsigned char>(part << (room - taken));
-        position += taken;
-    }
-}
-
 JPXColorSpace FromCodec(std::uint32_t colorSpace) {
     switch (colorSpace) {
     case JP2_COLOR_GRAY:
@@ -245,7 +228,7 @@ void CJPXDecodeFilter::ConvertYCC(unsigned char* row) const {
         samples[i + 2] = limit(y + 1.772 * blue);
     }
     std::memset(row, 0, m_rowSize);
-    for (std::size_t i = 0; i < samples.size(); ++i) PutSample(row, i, m_bits, samples[i]);
+    for (std::size_t i = 0; i < samples.size(); ++i) WriteSample(row, i, m_bits, samples[i]);
 }
 
 void CJPXDecodeFilter::TakeSamples(const void* samples, std::uint32_t component, std::uint64_t row,
@@ -267,7 +250,7 @@ void CJPXDecodeFilter::TakeSamples(const void* samples, std::uint32_t component,
         for (std::uint64_t i = 0; i < count; ++i) {
             const std::uint32_t sample = ToUnsigned(LoadSample(samples, i, depth), depth, isSigned, m_bits);
             const std::uint64_t stop = std::min<std::uint64_t>(horizontal.GetPixel(column + i + 1), m_width);
-            for (; x < stop; ++x) PutSample(to, x * step + component, m_bits, sample);
+            for (; x < stop; ++x) WriteSample(to, x * step + component, m_bits, sample);
         }
     }
 }

@@ -3,6 +3,7 @@
 
 #include "base/streams/filter.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -20,6 +21,23 @@ namespace BSE {
 
 // The `index`th sample of a packed row; samples have up to 32 bits.
 [[nodiscard]] std::uint32_t ReadSample(const unsigned char* row, std::uint64_t index, std::uint32_t bits);
+
+// The other way, into a cleared row.
+inline void WriteSample(unsigned char* row, std::uint64_t index, std::uint32_t bits, std::uint32_t sample) {
+    if (bits == 8) {
+        row[index] = static_cast<unsigned char>(sample);
+        return;
+    }
+    std::uint64_t position = index * bits;
+    for (std::uint32_t left = bits; left > 0;) {
+        const auto room = static_cast<std::uint32_t>(8 - position % 8);
+        const std::uint32_t taken = std::min(room, left);
+        left -= taken;
+        const std::uint32_t part = sample >> left & ((1u << taken) - 1);
+        row[position / 8] |= static_cast<unsigned char>(part << (room - taken));
+        position += taken;
+    }
+}
 
 // Read hands out whole rows as long as one fits; a smaller request gets a part of a row. A subclass sets the
 // row size, without which nothing can be read, and supplies DecodeRow.

@@ -16,6 +16,9 @@ CFlattener::CFlattener(const CCodecImage& image)
     case eCodecPalette:
         m_model = eCodecRGB;
         m_colors = 3;
+        if (const std::size_t start = std::size_t{3} * static_cast<std::uint32_t>(image.transparentIndex);
+            start + 3 <= image.palette.size())
+            std::fill_n(&m_image.palette[start], 3, 255);
         break;
     case eCodecGrayAlpha:
         m_model = eCodecGray;

@@ -6,7 +6,9 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -103,7 +105,8 @@ struct CStorage {
 // at a time uses a document and what belongs to it.
 class CImage : public BSE::CObject {
 public:
-    explicit CImage(CDocument& document) : m_document(document) {}
+    explicit CImage(CDocument& document);
+    ~CImage() override;
 
     CImageFormat format;
 
@@ -153,6 +156,11 @@ public:
     // Writes data and tags. False, and no page more in the file, when the format isn't valid or rows are
     // missing. An image is written once; calling again changes nothing.
     bool Write();
+    // Instead of SetSamples and Write: takes the rows as they come. Nothing else may be written to the
+    // document in between.
+    bool StartRows();
+    bool WriteRows(const unsigned char* rows, std::uint64_t count);
+    bool EndRows();
     // Instead of Write: takes data and tags of another image as they are stored, but for tags that point at
     // further directories. `pageNumber` replaces the number that the other one has. Old JPEG data get the
     // compression `oldJPEG`, that or the new one.
@@ -179,16 +187,21 @@ private:
     [[nodiscard]] bool HasBearableSize() const;
     [[nodiscard]] BSE::CObjectPtr<CImage> OpenImage(std::uint64_t offset);
 
+    struct CRows;
     [[nodiscard]] bool IsWritable() const;
-    bool WriteStrip();
-    bool WriteSamples(BSE::CBufferedOutputStream& output);
+    [[nodiscard]] std::span<const unsigned char> PrepareRows(std::span<const unsigned char> rows);
+    bool CopyRows();
+    bool WriteEncodedStrip();
+    bool AddStripTags(std::uint32_t position);
     [[nodiscard]] BSE::CByteStreamPtr CreateEncodeFilter(BSE::CByteStreamPtr target) const;
-    bool WriteJPEG();
+    [[nodiscard]] BSE::CByteStreamPtr CreateJPEGEncoder();
+    bool WriteJPEG(const BSE::CByteStreamPtr& jpeg);
     void AddJPEGTags(const CJPEGLayout& layout);
     void AddFormatTags();
     void AddCommonTags();
 
     bool WriteTags();
+    bool WriteDirectory();
     bool CopyMetadata(CImage& source);
     bool CopyBlocks(const CImage& source);
     void CopyTags(const CImage& source, bool isDataCopied);
@@ -200,6 +213,7 @@ private:
 
     BSE::CByteStreamPtr m_source;
     bool m_isSourceEncoded = false;
+    std::unique_ptr<CRows> m_rows;          // while rows are written
     std::vector<std::uint32_t> m_subImages; // their offsets
     std::uint32_t m_nextImage = 0;
     std::uint32_t m_offset = 0;

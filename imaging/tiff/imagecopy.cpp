@@ -79,7 +79,7 @@ bool CImage::WriteCopy(CImage& source, std::int32_t pageNumber, Compression oldJ
     CopyTags(source, true);
     if (source.format.pageNumber >= 0)
         m_tags.AddNumbers(kPageNumber, Type::Short, std::array{static_cast<std::uint32_t>(pageNumber), 0u});
-    return CopyBlocks(source) && WriteTags();
+    return CopyBlocks(source) && WriteDirectory();
 }
 
 bool CImage::CopyMetadata(CImage& source) {

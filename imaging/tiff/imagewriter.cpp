@@ -48,6 +48,10 @@ BSE::JPXColorSpace GetJPXColorSpace(Photometric photometric) {
     }
 }
 
+bool IsJPEG(Compression compression) {
+    return compression == Compression::JPEG || compression == Compression::OldJPEG;
+}
+
 } // namespace
 
 bool CPage::OnWritten(std::uint32_t linkPosition) {
@@ -77,27 +81,115 @@ bool CImage::SetTag(std::uint16_t tag, Type type, const BSE::CByteStreamPtr& byt
     return true;
 }
 
+// Rows on their way into the file.
+struct CImage::CRows {
+    std::uint64_t size;
+    std::uint64_t left;
+    BSE::CByteStreamPtr encoder; // the file itself for data without compression
+    std::uint32_t position = 0;  // of the strip
+    BSE::CObjectPtr<BSE::CMemoryStream> jpeg;
+    Photometric photometric; // of the rows; JPEG data may have another
+    std::vector<unsigned char> converted;
+};
+
+CImage::CImage(CDocument& document) : m_document(document) {}
+
+CImage::~CImage() = default;
+
 bool CImage::IsWritable() const {
-    return m_document.GetOutput() && IsValid() && m_source.IsValid() &&
+    return m_offset == 0 && !m_rows && m_document.GetOutput() && IsValid() &&
            (format.photometric != Photometric::Palette ||
             format.colorMap.size() == std::size_t{3} << format.bitsPerSample);
 }
 
 bool CImage::Write() {
     if (m_offset != 0) return true;
-    if (!IsWritable()) return false;
+    if (!m_source.IsValid() || !IsWritable()) return false;
     if (m_source->IsSeekable() && !m_source->Rewind()) return false;
+    if (!m_isSourceEncoded) return StartRows() && CopyRows() && EndRows();
     format.planarConfiguration = 1;
-    if (format.predictor != 0 && !m_isSourceEncoded && !TakesPredictor(format)) format.predictor = 0;
-    const bool isJPEG = format.compression == Compression::JPEG || format.compression == Compression::OldJPEG;
-    if (!(isJPEG ? WriteJPEG() : WriteStrip())) return false;
-    AddFormatTags();
-    AddCommonTags();
-    m_source.Reset();
-    return WriteTags();
+    return (IsJPEG(format.compression) ? WriteJPEG(m_source) : WriteEncodedStrip()) && WriteTags();
+}
+
+bool CImage::StartRows() {
+    if (!IsWritable()) return false;
+    format.planarConfiguration = 1;
+    if (!TakesPredictor(format)) format.predictor = 0;
+    m_rows = std::make_unique<CRows>(CRows{.size = GetRowSize(),
+                                           .left = format.height,
+                                           .encoder = {},
+                                           .jpeg = {},
+                                           .photometric = format.photometric,
+                                           .converted = {}});
+    if (IsJPEG(format.compression)) {
+        m_rows->encoder = CreateJPEGEncoder();
+    } else {
+        const auto position = AlignOutput(*m_document.GetOutput());
+        if (!position) return false;
+        m_rows->position = *position;
+        m_rows->encoder = CreateEncodeFilter(m_document.GetOutput());
+    }
+    return m_rows->encoder.IsValid();
+}
+
+bool CImage::WriteRows(const unsigned char* rows, std::uint64_t count) {
+    if (!m_rows || count > m_rows->left) return false;
+    m_rows->left -= count;
+    const auto prepared = PrepareRows({rows, count * m_rows->size});
+    return m_rows->encoder->WriteAll(prepared.data(), prepared.size());
+}
+
+// As the encoder takes them.
+std::span<const unsigned char> CImage::PrepareRows(std::span<const unsigned char> rows) {
+    std::vector<unsigned char>& to = m_rows->converted;
+    if (m_rows->jpeg && m_rows->photometric == Photometric::WhiteIsZero) {
+        to.resize(rows.size());
+        std::transform(rows.begin(), rows.end(), to.begin(), [](unsigned char sample) { return ~sample; });
+        return to;
+    }
+    if (m_rows->jpeg && m_rows->photometric == Photometric::Palette) {
+        to.clear();
+        for (const unsigned char index : rows) {
+            const std::array<std::uint8_t, 3> color = format.GetPaletteColor(index);
+            to.insert(to.end(), color.begin(), color.end());
+        }
+        return to;
+    }
+    if (format.predictor != 2 && format.bitsPerSample <= 8) return rows;
+    to.assign(rows.begin(), rows.end());
+    if (format.predictor == 2)
+        for (std::size_t i = 0; i < to.size(); i += m_rows->size)
+            PredictRow({&to[i], m_rows->size}, format.samplesPerPixel, format.bitsPerSample);
+    if (format.compression != Compression::JPEG2000) SwapSampleBytes(to, format.bitsPerSample);
+    return to;
+}
+
+bool CImage::EndRows() {
+    if (!m_rows || m_rows->left > 0) return false;
+    const std::unique_ptr<CRows> rows = std::move(m_rows);
+    if (rows->encoder.Get() != m_document.GetOutput() && !rows->encoder->Finish()) return false;
+    if (rows->jpeg) return rows->jpeg->Rewind() && WriteJPEG(rows->jpeg) && WriteTags();
+    return AddStripTags(rows->position) && WriteTags();
+}
+
+bool CImage::CopyRows() {
+    const std::uint64_t rowsAtOnce = std::clamp<std::uint64_t>(kRowsAtOnce / m_rows->size, 1, m_rows->left);
+    std::vector<unsigned char> rows(rowsAtOnce * m_rows->size);
+    while (m_rows->left > 0) {
+        const std::uint64_t count = std::min(rowsAtOnce, m_rows->left), size = count * m_rows->size;
+        if (m_source->ReadAll(rows.data(), size) != size || !WriteRows(rows.data(), count)) return false;
+    }
+    return true;
 }
 
 bool CImage::WriteTags() {
+    m_source.Reset();
+    AddFormatTags();
+    AddCommonTags();
+    return WriteDirectory();
+}
+
+bool CImage::WriteDirectory() {
     if (!m_subImages.empty()) m_tags.AddNumbers(kSubIFDs, Type::Long, m_subImages);
     const auto offset = m_tags.Write(*m_document.GetOutput(), m_nextImage);
     if (!offset) return false;
@@ -105,39 +197,20 @@ bool CImage::WriteTags() {
     return OnWritten(m_tags.GetLinkPosition(m_offset));
 }
 
-bool CImage::WriteStrip() {
-    BSE::CBufferedOutputStream& output = *m_document.GetOutput();
-    const auto position = AlignOutput(output);
-    if (!position) return false;
-    if (!(m_isSourceEncoded ? output.CopyFrom(m_source.Get(), BSE::kToEnd) : WriteSamples(output)))
-        return false;
-    const auto length = common::CheckedCast<std::uint32_t>(output.GetPos() - *position);
-    if (!length || *length == 0) return false;
-    m_tags.Add(kRowsPerStrip, Type::Long, format.height);
-    m_tags.Add(kStripOffsets, Type::Long, *position);
-    m_tags.Add(kStripByteCounts, Type::Long, *length);
-    return true;
+bool CImage::WriteEncodedStrip() {
+    const auto position = AlignOutput(*m_document.GetOutput());
+    return position && m_document.GetOutput()->CopyFrom(m_source.Get(), BSE::kToEnd) &&
+           AddStripTags(*position);
 }
 
-bool CImage::WriteSamples(BSE::CBufferedOutputStream& output) {
-    const std::uint64_t rowSize = GetRowSize();
-    const BSE::CByteStreamPtr encoder = CreateEncodeFilter(&output);
-    if (!encoder.IsValid()) return false;
-    std::uint64_t rowsLeft = format.height;
-    const std::uint64_t rowsAtOnce = std::min(std::max<std::uint64_t>(kRowsAtOnce / rowSize, 1), rowsLeft);
-    std::vector<unsigned char> rows(rowsAtOnce * rowSize);
-    while (rowsLeft > 0) {
-        const std::uint64_t count = std::min(rowsAtOnce, rowsLeft);
-        const std::span block(rows.data(), count * rowSize);
-        if (m_source->ReadAll(block.data(), block.size()) != block.size()) return false;
-        if (format.predictor == 2)
-            for (std::uint64_t i = 0; i < count; ++i)
-                PredictRow(block.subspan(i * rowSize, rowSize), format.samplesPerPixel, format.bitsPerSample);
-        if (format.compression != Compression::JPEG2000) SwapSampleBytes(block, format.bitsPerSample);
-        if (!encoder->WriteAll(block.data(), block.size())) return false;
-        rowsLeft -= count;
-    }
-    return encoder.Get() == &output || encoder->Finish();
+// For a strip that begins at the position and ends here.
+bool CImage::AddStripTags(std::uint32_t position) {
+    const auto length = common::CheckedCast<std::uint32_t>(m_document.GetOutput()->GetPos() - position);
+    if (!length || *length == 0) return false;
+    m_tags.Add(kRowsPerStrip, Type::Long, format.height);
+    m_tags.Add(kStripOffsets, Type::Long, position);
+    m_tags.Add(kStripByteCounts, Type::Long, *length);
+    return true;
 }
 
 BSE::CByteStreamPtr CImage::CreateEncodeFilter(BSE::CByteStreamPtr target) const {
@@ -183,42 +256,34 @@ BSE::CByteStreamPtr CImage::CreateEncodeFilter(BSE::CByteStreamPtr target) const
 }
 
 // The JPEG stream is coded in memory, since the tags tell where its parts stand.
-bool CImage::WriteJPEG() {
-    BSE::CByteStreamPtr jpeg = m_source;
-    if (!m_isSourceEncoded) {
-        BSE::CByteStreamPtr samples = m_source;
-        if (format.photometric == Photometric::WhiteIsZero) {
-            samples = BSE::MakeObject<BSE::CInvertDecodeFilter>(std::move(samples));
-            format.photometric = Photometric::BlackIsZero;
-        } else if (format.photometric == Photometric::Palette) {
-            if (format.samplesPerPixel != 1) return false;
-            samples = BSE::MakeObject<CPaletteStream>(std::move(samples), format);
-            format.photometric = Photometric::RGB;
-            format.samplesPerPixel = 3;
-        }
-        BSE::CDCTParameters parameters;
-        parameters.Width = format.width;
-        parameters.Height = format.height;
-        parameters.Components = format.samplesPerPixel;
-        parameters.Quality = format.quality;
-        parameters.ColorTransform = 0;
-        if (format.photometric == Photometric::BlackIsZero && format.samplesPerPixel == 1)
-            parameters.ColorSpace = BSE::DCTColorSpace::Gray;
-        if (format.photometric == Photometric::RGB && format.samplesPerPixel == 3) {
-            parameters.ColorSpace = BSE::DCTColorSpace::RGB;
-            parameters.ColorTransform = 1;
-            format.photometric = Photometric::YCbCr;
-        } else if (format.photometric == Photometric::YCbCr) {
-            parameters.ColorSpace = BSE::DCTColorSpace::YCbCr;
-        }
-        jpeg = BSE::MakeObject<BSE::CMemoryStream>();
-        const auto encoder =
-            BSE::MakeObject<BSE::CDCTEncodeFilter>(jpeg, parameters, m_document.GetErrorContext());
-        // Finish knows whether all rows came.
-        if (!encoder->CopyFrom(samples.Get(), GetRowSize() * format.height) || !encoder->Finish() ||
-            !jpeg->Rewind())
-            return false;
+BSE::CByteStreamPtr CImage::CreateJPEGEncoder() {
+    if (format.photometric == Photometric::WhiteIsZero) {
+        format.photometric = Photometric::BlackIsZero;
+    } else if (format.photometric == Photometric::Palette) {
+        if (format.samplesPerPixel != 1) return nullptr;
+        format.photometric = Photometric::RGB;
+        format.samplesPerPixel = 3;
     }
+    BSE::CDCTParameters parameters;
+    parameters.Width = format.width;
+    parameters.Height = format.height;
+    parameters.Components = format.samplesPerPixel;
+    parameters.Quality = format.quality;
+    parameters.ColorTransform = 0;
+    if (format.photometric == Photometric::BlackIsZero && format.samplesPerPixel == 1)
+        parameters.ColorSpace = BSE::DCTColorSpace::Gray;
+    if (format.photometric == Photometric::RGB && format.samplesPerPixel == 3) {
+        parameters.ColorSpace = BSE::DCTColorSpace::RGB;
+        parameters.ColorTransform = 1;
+        format.photometric = Photometric::YCbCr;
+    } else if (format.photometric == Photometric::YCbCr) {
+        parameters.ColorSpace = BSE::DCTColorSpace::YCbCr;
+    }
+    m_rows->jpeg = BSE::MakeObject<BSE::CMemoryStream>();
+    return BSE::MakeObject<BSE::CDCTEncodeFilter>(m_rows->jpeg, parameters, m_document.GetErrorContext());
+}
+
+bool CImage::WriteJPEG(const BSE::CByteStreamPtr& jpeg) {
     BSE::CBufferedOutputStream& output = *m_document.GetOutput();
     if (!AlignOutput(output)) return false;
     const auto layout = CopyJPEG(jpeg, output);
@@ -282,6 +347,8 @@ void CImage::AddFormatTags() {
     m_tags.Add(kSamplesPerPixel, Type::Short, format.samplesPerPixel);
     m_tags.Add(kPlanarConfiguration, Type::Short, format.planarConfiguration);
     if (format.photometric == Photometric::Separated) m_tags.Add(kInkSet, Type::Short, 1);
+    if (format.photometric == Photometric::YCbCr && !m_tags.Has(kYCbCrSubSampling))
+        m_tags.AddNumbers(kYCbCrSubSampling, Type::Short, std::array{1u, 1u});
     if (format.photometric == Photometric::Palette)
         m_tags.AddNumbers(kColorMap, Type::Short,
                           std::vector<std::uint32_t>(format.colorMap.begin(), format.colorMap.end()));

@@ -396,18 +396,6 @@ std::uint16_t CIntegerSampleStream::GetSample(std::uint64_t index) const {
     return static_cast<std::uint16_t>(value * 65535 / ((1u << m_bits) - 1));
 }
 
-CPaletteStream::CPaletteStream(BSE::CByteStreamPtr samples, const CImageFormat& format)
-    : CSampleStream(std::move(samples), BSE::ComputeRowSize(format.width, 3, 8), format.height),
-      m_indexes(format.width) {
-    for (std::uint32_t i = 0; i < m_colors.size(); ++i) m_colors[i] = format.GetPaletteColor(i);
-}
-
-bool CPaletteStream::ReadRow(unsigned char* to) {
-    if (m_input->ReadAll(m_indexes.data(), m_indexes.size()) != m_indexes.size()) return false;
-    for (const unsigned char index : m_indexes) to = std::copy_n(m_colors[index].data(), 3, to);
-    return true;
-}
-
 std::uint64_t CSwapBitsFilter::Read(unsigned char* to, std::uint64_t count) {
     const std::uint64_t got = m_input ? m_input->Read(to, count) : 0;
     std::transform(to, to + got, to, [](unsigned char byte) { return kReversedBytes[byte]; });

@@ -136,19 +136,6 @@ private:
     std::uint32_t m_bits;
 };
 
-// Red, green and blue for each index of 8 bits.
-class CPaletteStream final : public CSampleStream {
-public:
-    CPaletteStream(BSE::CByteStreamPtr samples, const CImageFormat& format);
-
-protected:
-    bool ReadRow(unsigned char* to) override;
-
-private:
-    std::vector<unsigned char> m_indexes;
-    std::array<std::array<std::uint8_t, 3>, 256> m_colors;
-};
-
 // Turns the bits of each byte round.
 class CSwapBitsFilter final : public BSE::CBufferedDecodeFilter {
 public:

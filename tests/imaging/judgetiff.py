@@ -39,13 +39,13 @@ def judge(folder):
             order = ["-B", "-L"][i % 2], "-f", ["msb2lsb", "lsb2msb"][i // 2 % 2]
             what = "%s %s, %d samples of %d bits" % (coding, [*order, *layout], samples, bits)
             run("tiffcp", "-c", coding, *order, *layout, plain, coded)
-            run(TOOL, "convert", coded, ours, 1)
+            run(TOOL, "recode", coded, ours, 1)
             expect(pixels_of(ours, folder) == pixels, "read: " + what)
             if layout in STRIPS[:2]:  # from others libtiff's program can't always make one strip
                 run(TOOL, "copy", coded, ours)
                 expect(pixels_of(ours, folder) == pixels, "copied: " + what)
         for compression in compressions:
-            run(TOOL, "convert", plain, ours, compression)
+            run(TOOL, "recode", plain, ours, compression)
             expect(pixels_of(ours, folder) == pixels, "written: compression %d, %d bits" % (compression, bits))
 
 
