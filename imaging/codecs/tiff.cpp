@@ -294,6 +294,9 @@ void CCodecTIFF::SetCompression() {
             format.extraSamples.clear();
             format.samplesPerPixel = m_flattener->GetComponents();
         }
+        // Old JPEG data with four colours are read by nobody.
+        if (format.samplesPerPixel > 3 && IsJPEG(format.compression))
+            format.compression = TIFF::Compression::JPEG;
         return;
     }
     const bool isFax =
