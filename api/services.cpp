@@ -8,6 +8,16 @@
 namespace {
 
 template <typename Character>
+bool ListFonts(CAPIHandle* handle, const Character* fileName) {
+    return Call(handle, [&](CAPIHandle& api) { return api.GetOptimizer().ListFonts(GetPath(fileName)); });
+}
+
+template <typename Character>
+bool ListImages(CAPIHandle* handle, const Character* fileName) {
+    return Call(handle, [&](CAPIHandle& api) { return api.GetOptimizer().ListImages(GetPath(fileName)); });
+}
+
+template <typename Character>
 bool RenameFont(CAPIHandle* handle, const Character* name, const Character* newName) {
     return Call(handle, [&](CAPIHandle& api) {
         return name && newName && api.GetOptimizer().RenameFont(GetText(name), GetText(newName));
@@ -82,21 +92,20 @@ bool LinearizeFile(const Character* inputPath, const Character* inputPassword, c
 
 } // namespace
 
-// Nothing analyses fonts and images yet.
-KalvexBOOL KalvexListFontsW(KalvexHandle, const char16_t*) {
-    return 0;
+KalvexBOOL KalvexListFontsW(KalvexHandle handle, const char16_t* fileName) {
+    return ListFonts(handle, fileName);
 }
 
-KalvexBOOL KalvexListFontsA(KalvexHandle, const char*) {
-    return 0;
+KalvexBOOL KalvexListFontsA(KalvexHandle handle, const char* fileName) {
+    return ListFonts(handle, fileName);
 }
 
-KalvexBOOL KalvexListImagesW(KalvexHandle, const char16_t*) {
-    return 0;
+KalvexBOOL KalvexListImagesW(KalvexHandle handle, const char16_t* fileName) {
+    return ListImages(handle, fileName);
 }
 
-KalvexBOOL KalvexListImagesA(KalvexHandle, const char*) {
-    return 0;
+KalvexBOOL KalvexListImagesA(KalvexHandle handle, const char* fileName) {
+    return ListImages(handle, fileName);
 }
 
 KalvexBOOL KalvexRenameFontW(KalvexHandle handle, const char16_t* name, const char16_t* newName) {

@@ -3,8 +3,10 @@
 
 #include "pdf/core/object.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
+#include <set>
 
 namespace PDF {
 
@@ -27,6 +29,15 @@ struct CImageRecord {
     bool isDrawnByCopies = false;
 
     [[nodiscard]] bool IsVisible() const { return x0 < x1 && y0 < y1; }
+    void Add(const CImageRecord& other) { // one more place
+        x0 = std::min(x0, other.x0);
+        x1 = std::max(x1, other.x1);
+        y0 = std::min(y0, other.y0);
+        y1 = std::max(y1, other.y1);
+        resolutionX = std::min(resolutionX, other.resolutionX);
+        resolutionY = std::min(resolutionY, other.resolutionY);
+        isDrawnByCopies |= other.isDrawnByCopies;
+    }
 };
 
 // Made by the analysis pass, and read only from then on. The optimizer keeps it until the input closes or is
@@ -36,6 +47,8 @@ struct CImageRecord {
 struct CAnalysis {
     // Image XObjects by number; of redundant ones the representative. In their order, so that lists are, too.
     std::map<std::uint32_t, CImageRecord> images;
+    // Annotations, by number, that can't become part of their page: nothing draws them as readers do.
+    std::set<std::uint32_t> liveAnnotations;
 
     // Null for an image that no content draws; those are copied as they are.
     [[nodiscard]] const CImageRecord* FindImage(const CObjectPtr& image) const {

@@ -1,9 +1,16 @@
 #include "optimizer/analysispass.h"
 
+#include "base/errorcodes.h"
+#include "base/trace.h"
+#include "pdf/annotations/widget.h"
+#include "pdf/core/error.h"
+
+#include <utility>
+
 namespace PDF {
 
 CAnalysisPurpose::CAnalysisPurpose(const COptions& options)
-    : needsFonts(options.ChangesFonts()), needsImages(options.ChangesImages()),
+    : needsFonts(options.ChangesFonts() || options.extractFonts), needsImages(options.ChangesImages()),
       flattened(options.strip & (eStripForms | eStripLinks | eStripAnnots)) {
     using Scope = CRedundantObjectOptimizer::Scope;
     if (options.removeRedundantObjects)
@@ -18,7 +25,99 @@ bool CAnalysisPurpose::Covers(const CAnalysisPurpose& other) const {
 }
 
 CAnalysis CAnalysisPass::Run() {
-    return std::move(m_analysis);
+    for (int number = 1; number <= m_document.GetPageCount(); ++number) {
+        CPage page(m_document.GetPageTree()->GetPage(number));
+        if (m_purpose.NeedsContent()) AnalyzePage(page, number);
+        for (const CObjectPtr& entry : Elements(page.GetObject()["Annots"]))
+            if (const CAnnotationPtr annotation = CAnnotation::Create(m_document, page, entry))
+                AnalyzeAnnotation(*annotation, number);
+        page.Unload();
+    }
+    const bool hasForm =
+        (m_purpose.flattened & eStripForms) == 0 || !m_content.results.liveAnnotations.empty();
+    if (m_purpose.needsFonts && hasForm) KeepFormFonts();
+    return std::move(m_content.results);
+}
+
+void CAnalysisPass::AnalyzePage(const CPage& page, int number) {
+    const BSE::CByteStreamPtr content = page.GetContentStream();
+    if (!content) return;
+    COptContentAnalyzer analyzer(m_content, content, page.GetMediaBox(), {.page = number});
+    CParserContext context(m_document, page.GetResources());
+    // ISO 32000-1, 14.11.2: large pages are measured in larger units.
+    if (const double unit = page.GetObject()["UserUnit"].GetReal(1); unit > 0)
+        context.state.ctm.Scale(unit, unit);
+    analyzer.Parse(context);
+}
+
+void CAnalysisPass::AnalyzeAnnotation(CAnnotation& annotation, int page) {
+    const bool isFlattened = IsFlattened(annotation);
+    if (isFlattened) CompleteAppearance(annotation);
+    if (!m_purpose.NeedsContent()) return;
+
+    CContentPlace place{.page = page, .isCopied = true};
+    if (isFlattened && !m_content.results.liveAnnotations.contains(annotation.GetObject().GetObjNumber()))
+        return AnalyzeAppearance(annotation, annotation.GetAppearanceStream(), place);
+
+    place.isVariableText =
+        annotation.IsWidget() && static_cast<const CWidgetAnnotation&>(annotation).HasVariableText();
+    for (const auto& [kind, appearance] : Entries(annotation.GetObject()["AP"])) {
+        if (appearance.IsStream())
+            AnalyzeAppearance(annotation, appearance, place);
+        else
+            for (const auto& [state, stream] : Entries(appearance))
+                AnalyzeAppearance(annotation, stream, place);
+    }
+    // Icons that viewers put into the appearances of buttons.
+    for (const char* icon : {"I", "RI", "IX"})
+        AnalyzeAppearance(annotation, annotation.GetObject()["MK"][icon], place);
+}
+
+bool CAnalysisPass::IsFlattened(const CAnnotation& annotation) const {
+    const std::uint32_t kind = annotation.IsWidget() ? eStripForms
+                               : annotation.IsLink() ? eStripLinks
+                                                     : eStripAnnots;
+    return (m_purpose.flattened & kind) != 0 && annotation.IsVisible();
+}
+
+// Popups show on demand, and signatures are never drawn again.
+void CAnalysisPass::CompleteAppearance(CAnnotation& annotation) {
+    std::string_view kind = annotation.GetObject()["Subtype"].GetName();
+    bool isOutdated = !annotation.GetAppearanceStream();
+    if (annotation.IsWidget()) {
+        const auto& widget = static_cast<const CWidgetAnnotation&>(annotation);
+        kind = widget.GetInheritableAttribute("FT").GetName();
+        if (widget.GetFieldType() == FieldType::Signature) return;
+        isOutdated |= widget.HasVariableText() && m_document.GetAcroForm()["NeedAppearances"].GetBoolean();
+    }
+    if (!isOutdated || annotation.IsPopup() || annotation.CreateAppearance()) return;
+    const std::uint32_t number = annotation.GetObject().GetObjNumber();
+    BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", "Unable to create appearance stream for %s, obj %d.",
+               kind, number);
+    BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
+    if (number != 0) m_content.results.liveAnnotations.insert(number);
+}
+
+void CAnalysisPass::AnalyzeAppearance(const CAnnotation& annotation, const CObjectPtr& appearance,
+                                      const CContentPlace& place) {
+    if (!appearance.IsStream()) return;
+    // Many annotations share their appearances: ticks, icons, empty fields.
+    if (!m_content.doneStreams.insert({appearance.GetObjNumber(), place.isVariableText}).second) return;
+    CObjectPtr resources = appearance["Resources"];
+    if (!resources) resources = annotation.GetDefaultResources();
+    const CObjectPtr box = appearance["BBox"];
+    COptContentAnalyzer analyzer(m_content, appearance.GetDecodedStream(),
+                                 box ? CRect(box) : annotation.GetRect(), place);
+    CParserContext context(m_document, resources);
+    if (const auto matrix = annotation.GetAppearanceMatrix()) context.state.ctm = *matrix;
+    context.state.ctm.Concat(CMatrix(appearance["Matrix"]));
+    analyzer.Parse(context);
+}
+
+// What users type into a field may need any glyph.
+void CAnalysisPass::KeepFormFonts() {
+    for (const auto& [name, dictionary] : Entries(m_document.GetAcroForm()["DR"]["Font"]))
+        if (CFont* font = m_content.FindFont(dictionary)) font->SetAllCodesUsed();
 }
 
 } // namespace PDF

@@ -1,14 +1,14 @@
 // The pass that finds out which images and glyphs a document shows.
 #pragma once
 
-#include "optimizer/analysis.h"
+#include "optimizer/contentanalyzer.h"
 #include "optimizer/options.h"
-#include "optimizer/redundantobjects.h"
-#include "pdf/document/document.h"
 
 #include <optional>
 
 namespace PDF {
+
+class CAnnotation;
 
 // What an analysis is made for.
 struct CAnalysisPurpose {
@@ -19,7 +19,8 @@ struct CAnalysisPurpose {
     std::uint32_t flattened; // StripType of annotations that become part of their page
     std::optional<CRedundantObjectOptimizer::Scope> redundantObjects;
 
-    [[nodiscard]] bool IsEmpty() const { return !needsFonts && !needsImages && flattened == 0; }
+    [[nodiscard]] bool NeedsContent() const { return needsFonts || needsImages; }
+    [[nodiscard]] bool IsEmpty() const { return !NeedsContent() && flattened == 0; }
     // Whether an analysis for this purpose does for the other one as well.
     [[nodiscard]] bool Covers(const CAnalysisPurpose& other) const;
 };
@@ -30,16 +31,23 @@ class CAnalysisPass {
 public:
     CAnalysisPass(CDocument& document, const CAnalysisPurpose& purpose,
                   const CRedundantObjectOptimizer& redundantObjects, BSE::IErrorContext* errors)
-        : m_document(document), m_purpose(purpose), m_redundantObjects(redundantObjects), m_errors(errors) {}
+        : m_document(document), m_purpose(purpose), m_errors(errors), m_content{document, redundantObjects} {}
 
     [[nodiscard]] CAnalysis Run();
 
 private:
+    void AnalyzePage(const CPage& page, int number);
+    void AnalyzeAnnotation(CAnnotation& annotation, int page);
+    [[nodiscard]] bool IsFlattened(const CAnnotation& annotation) const;
+    void CompleteAppearance(CAnnotation& annotation);
+    void AnalyzeAppearance(const CAnnotation& annotation, const CObjectPtr& appearance,
+                           const CContentPlace& place);
+    void KeepFormFonts();
+
     CDocument& m_document;
     const CAnalysisPurpose& m_purpose;
-    const CRedundantObjectOptimizer& m_redundantObjects;
     BSE::IErrorContext* m_errors;
-    CAnalysis m_analysis;
+    CContentAnalysis m_content;
 };
 
 } // namespace PDF

@@ -2,7 +2,9 @@
 
 #include "base/errorcodes.h"
 #include "base/passwordprotection.h"
+#include "base/streams/outputfile.h"
 #include "optimizer/copypass.h"
+#include "optimizer/lists.h"
 #include "pdf/core/error.h"
 
 namespace PDF {
@@ -50,15 +52,39 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
     }
 }
 
+bool COptimizer::ListFonts(std::u16string_view path) {
+    return WriteList(path, [this](BSE::CTextOutputStream& list) { PDF::ListFonts(m_input, list); });
+}
+
+bool COptimizer::ListImages(std::u16string_view path) {
+    return WriteList(path,
+                     [this](BSE::CTextOutputStream& list) { PDF::ListImages(m_input, m_analysis, list); });
+}
+
+template <typename Lister>
+bool COptimizer::WriteList(std::u16string_view path, Lister list) {
+    CAnalysisPurpose purpose(m_options);
+    purpose.needsFonts = purpose.needsImages = true;
+    if (!m_input.IsOpen() || !Prepare(purpose)) return false;
+    BSE::COutputFile file(path.empty() ? u"/dev/stdout" : path);
+    if (!file.IsValid()) return false;
+    const auto text = BSE::MakeObject<BSE::CTextOutputStream>(file.GetStream(), BSE::TextEncoding::Utf8,
+                                                              false, BSE::LineEnd::CrLf);
+    list(*text);
+    return text->Finish() && file.Commit();
+}
+
 bool COptimizer::Prepare(const CAnalysisPurpose& purpose) {
     const bool isOutdated = m_purpose && !m_purpose->Covers(purpose);
     if ((m_isInputChanged || isOutdated) && !ReadAnew()) return false;
     FindRedundantObjects();
-    if (m_purpose || purpose.IsEmpty()) return true;
-    m_isInputChanged = true; // should the analysis not come to its end
-    m_analysis = CAnalysisPass(m_input, purpose, m_redundantObjects, m_errors).Run();
-    m_purpose = purpose;
-    m_isInputChanged = false;
+    if (!m_purpose && !purpose.IsEmpty()) {
+        m_isInputChanged = true; // should the analysis not come to its end
+        m_analysis = CAnalysisPass(m_input, purpose, m_redundantObjects, m_errors).Run();
+        m_purpose = purpose;
+        m_isInputChanged = false;
+    }
+    if (m_options.extractFonts && !WriteFontFiles(m_input)) BSE::ReportError(m_errors, PDF_E_FILECREATE);
     return true;
 }
 

@@ -41,6 +41,10 @@ public:
     // open.
     bool SaveAs(BSE::CByteStreamPtr stream, const CProtection& protection = {});
 
+    // Of what the open document shows, into a file or, without a path, to the standard output.
+    bool ListFonts(std::u16string_view path);
+    bool ListImages(std::u16string_view path);
+
     // For all saves from now on.
     void SetInfoEntry(std::u16string_view key, std::u16string_view value);
     // For the saves of this document.
@@ -54,6 +58,8 @@ public:
 private:
     // Leaves the input as a save or a list needs it.
     bool Prepare(const CAnalysisPurpose& purpose);
+    template <typename Lister>
+    bool WriteList(std::u16string_view path, Lister list);
     bool ReadAnew();
     void FindRedundantObjects();
     [[nodiscard]] CVersion GetOutputVersion();

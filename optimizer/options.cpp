@@ -85,7 +85,7 @@ constexpr CRow kRows[] = {
     {"MergeFontDictionaries", &COptions::mergeFontDictionaries, kNone, {0, 0, 0, 0, 0, 1}},
     {"ConvertToCFF", &COptions::convertToCFF, kAll, {0, 1, 1, 1, 0, 0}},
     {"ExtractImages", &COptions::extractImages, kAll, {}},
-    {"ExtractFonts", &COptions::extractFonts, kAll, {}},
+    {"ExtractFonts", &COptions::extractFonts, kNone, {}},
 };
 // clang-format on
 

@@ -185,6 +185,26 @@ CObjectPtr CRedundantObjectOptimizer::GetRepresentative(const CObjectPtr& object
     return number == object.GetObjNumber() ? object : object.GetFile()->GetInputObject(number);
 }
 
+CObjectPtr CRedundantObjectOptimizer::RecordFont(const CObjectPtr& font) const {
+    CObjectPtr representative = GetRepresentative(font);
+    if (m_records.empty()) return representative;
+    ReplaceEntries(representative);
+    ReplaceEntries(representative["FontDescriptor"]);
+    const CObjectPtr descendants = representative["DescendantFonts"];
+    if (const CObjectPtr descendant = GetRepresentative(descendants[0])) {
+        if (descendant != descendants[0]) descendants.SetAt(0, descendant);
+        ReplaceEntries(descendant);
+        ReplaceEntries(descendant["FontDescriptor"]);
+    }
+    return representative;
+}
+
+void CRedundantObjectOptimizer::ReplaceEntries(const CObjectPtr& dictionary) const {
+    for (const auto& [key, value] : Entries(dictionary))
+        if (const CObjectPtr other = GetRepresentative(value); other != value)
+            dictionary.AddEntry(key, other);
+}
+
 void CRedundantObjectOptimizer::UnionFontGroups(const CObjectPtr& a, const CObjectPtr& b) {
     const std::uint32_t from = a.GetObjNumber();
     const std::uint32_t to = b.GetObjNumber();

@@ -28,6 +28,9 @@ public:
 
     // The object that stands for this one, often the object itself.
     [[nodiscard]] CObjectPtr GetRepresentative(const CObjectPtr& object) const;
+    // The same for a font, whose parts are replaced by what stands for them. Without that, a change to one of
+    // two equal programs would reach the fonts of both.
+    CObjectPtr RecordFont(const CObjectPtr& font) const;
     // In depth. What fonts and XObjects call themselves doesn't count, nor do rounding errors.
     [[nodiscard]] bool CompareObjects(const CObjectPtr& a, const CObjectPtr& b);
     // From now on `b` stands for `a` and for all that `a` stood for. Nothing happens to an object that
@@ -44,6 +47,7 @@ private:
     void Join(std::uint32_t a, std::uint32_t b);
 
     [[nodiscard]] std::uint32_t GetRepresentative(std::uint32_t number) const;
+    void ReplaceEntries(const CObjectPtr& dictionary) const;
     [[nodiscard]] bool CanBeEqual(std::uint32_t a, std::uint32_t b) const;
     [[nodiscard]] bool Compare(const CObjectPtr& a, const CObjectPtr& b);
     [[nodiscard]] bool CompareReferences(const CObjectPtr& a, const CObjectPtr& b);

@@ -1,0 +1,196 @@
+#include "optimizer/contentanalyzer.h"
+
+#include "pdf/core/values.h"
+#include "pdf/fonts/fontcache.h"
+#include "pdf/images/image.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace PDF {
+namespace {
+
+constexpr double kEverywhere = 1e9;
+
+// The first and the last bound of samples within a part of the unit square; whole for a place that no number
+// describes.
+std::int32_t GetFirstSample(double place, std::int32_t count) {
+    return place > 0 ? static_cast<std::int32_t>(std::floor(std::min(place, 1.0) * count)) : 0;
+}
+std::int32_t GetLastSample(double place, std::int32_t count) {
+    return place < 1 ? static_cast<std::int32_t>(std::ceil(std::max(place, 0.0) * count)) : count;
+}
+
+} // namespace
+
+CFont* CContentAnalysis::FindFont(const CObjectPtr& dictionary) {
+    CFontCache& fonts = document.GetFonts();
+    if (CFont* known = fonts.Find(redundantObjects.GetRepresentative(dictionary))) return known;
+    return fonts.Get(redundantObjects.RecordFont(dictionary));
+}
+
+COptContentAnalyzer::COptContentAnalyzer(CContentAnalysis& analysis, BSE::CByteStreamPtr content,
+                                         const BSE::CRect& box, const CContentPlace& place)
+    : CContentParser(analysis.document, std::move(content), box, 0), m_analysis(analysis), m_place(place) {
+    SetIgnoreOptionalContent(true);
+}
+
+bool COptContentAnalyzer::Parse(CParserContext& context) {
+    m_clip = GetBox();
+    m_clip.Transform(context.state.ctm);
+    return CContentParser::Parse(context);
+}
+
+std::unique_ptr<CContentParser> COptContentAnalyzer::CreateParser(BSE::CByteStreamPtr content,
+                                                                  const BSE::CRect& box) {
+    CContentPlace place = m_place;
+    place.isCopied |= m_isNextCopied;
+    return std::make_unique<COptContentAnalyzer>(m_analysis, std::move(content), box, place);
+}
+
+std::unique_ptr<CParserContext> COptContentAnalyzer::CreateParserContext(const CObjectPtr& resources,
+                                                                         const CParserContext& parent) {
+    return CContentParser::CreateParserContext(m_nextResources ? m_nextResources : resources, parent);
+}
+
+CFont* COptContentAnalyzer::FindFont(const CObjectPtr& dictionary) {
+    return m_analysis.FindFont(dictionary);
+}
+
+const CColorSpace* COptContentAnalyzer::FindColorSpace(const CObjectPtr& object) {
+    return CContentParser::FindColorSpace(m_analysis.redundantObjects.GetRepresentative(object));
+}
+
+void COptContentAnalyzer::RestoreGraphicsState() {
+    m_clip = m_savedClips.back();
+    m_savedClips.pop_back();
+}
+
+void COptContentAnalyzer::AddPoint(double x, double y) {
+    GetState().ctm.TransformPoint(x, y);
+    if (!m_path) m_path = BSE::CRect{x, y, x, y};
+    m_path->x1 = std::min(m_path->x1, x);
+    m_path->y1 = std::min(m_path->y1, y);
+    m_path->x2 = std::max(m_path->x2, x);
+    m_path->y2 = std::max(m_path->y2, y);
+}
+
+void COptContentAnalyzer::CurveTo(double x1, double y1, double x2, double y2, double x3, double y3) {
+    AddPoint(x1, y1);
+    AddPoint(x2, y2);
+    AddPoint(x3, y3);
+}
+
+void COptContentAnalyzer::Rectangle(double x, double y, double width, double height) {
+    AddPoint(x, y);
+    AddPoint(x + width, y);
+    AddPoint(x + width, y + height);
+    AddPoint(x, y + height);
+}
+
+void COptContentAnalyzer::EndPath() {
+    if (m_isClipPending && m_path) {
+        m_clip.x1 = std::max(m_clip.x1, m_path->x1);
+        m_clip.y1 = std::max(m_clip.y1, m_path->y1);
+        m_clip.x2 = std::min(m_clip.x2, m_path->x2);
+        m_clip.y2 = std::min(m_clip.y2, m_path->y2);
+    }
+    m_isClipPending = false;
+    m_path.reset();
+}
+
+// What can be seen, in another space; everything when that has no area.
+BSE::CRect COptContentAnalyzer::GetVisibleBox(const BSE::CTransformMatrix& space) const {
+    BSE::CTransformMatrix inverse = space;
+    BSE::CRect box = m_clip;
+    if (!inverse.Invert()) return {-kEverywhere, -kEverywhere, kEverywhere, kEverywhere};
+    box.Transform(inverse);
+    return box;
+}
+
+void COptContentAnalyzer::SetExtGState(std::string_view name) {
+    const CObjectPtr group = GetContext().resources.GetExtGState(name)["SMask"]["G"];
+    if (group.IsStream()) AnalyzeCopied(name, group, group["Resources"], GetState().ctm);
+}
+
+void COptContentAnalyzer::SetStrokeColor(const CColorValue&, std::string_view pattern) {
+    if (!pattern.empty()) AnalyzePattern(pattern, GetState().stroke.pattern);
+}
+
+void COptContentAnalyzer::SetFillColor(const CColorValue&, std::string_view pattern) {
+    if (!pattern.empty()) AnalyzePattern(pattern, GetState().fill.pattern);
+}
+
+// Shadings have no content.
+void COptContentAnalyzer::AnalyzePattern(std::string_view name, const CObjectPtr& pattern) {
+    if (pattern.IsStream()) AnalyzeCopied(name, pattern, pattern["Resources"], CMatrix(pattern["Matrix"]));
+}
+
+// Of a Type 3 font: all glyphs, shown or not. There are few, and they rarely use anything.
+void COptContentAnalyzer::AnalyzeGlyphs(const CFont& shown) {
+    const CObjectPtr& font = shown.GetObject();
+    if (!m_analysis.doneFonts.insert({&shown, font["Resources"] ? 0 : m_place.page}).second) return;
+    const CGraphicsState& state = GetState();
+    BSE::CTransformMatrix matrix = state.ctm;
+    matrix.Concat(state.textMatrix);
+    matrix.Scale(state.fontSize * state.horizontalScaling, state.fontSize);
+    matrix.Concat(CMatrix(font["FontMatrix"]));
+    for (const auto& [name, glyph] : Entries(font["CharProcs"]))
+        if (glyph["Length"].GetInteger() > 0) AnalyzeCopied(name, glyph, font["Resources"], matrix);
+}
+
+void COptContentAnalyzer::AnalyzeCopied(std::string_view name, const CObjectPtr& object,
+                                        const CObjectPtr& resources, const BSE::CTransformMatrix& matrix) {
+    const int page = resources ? 0 : m_place.page;
+    if (!m_analysis.doneStreams.insert({object.GetObjNumber(), page}).second) return;
+    CGraphicsState state = GetState();
+    state.ctm = matrix;
+    m_isNextCopied = true;
+    m_nextResources = resources;
+    ParseNested(name, object, GetVisibleBox(matrix), std::move(state));
+    m_isNextCopied = false;
+    m_nextResources.Reset();
+}
+
+// A form without resources takes the page's, and only works together with the old ones.
+void COptContentAnalyzer::DoForm(std::string_view name, const CObjectPtr& form) {
+    CGraphicsState state = GetState();
+    state.ctm.Concat(CMatrix(form["Matrix"]));
+    m_isNextCopied = !form["Resources"];
+    const BSE::CRect box = GetVisibleBox(state.ctm);
+    ParseNested(name, form, box, std::move(state));
+    m_isNextCopied = false;
+}
+
+void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
+    const CObjectPtr representative = m_analysis.redundantObjects.GetRepresentative(object);
+    const CImage image(representative, m_analysis.document.GetColorSpaces());
+    const std::int32_t width = image.GetWidth();
+    const std::int32_t height = image.GetHeight();
+    const BSE::CPoint resolution = image.ComputeResolution(GetState().ctm);
+    const BSE::CRect box = GetVisibleBox(GetState().ctm);
+    const CImageRecord use{
+        .page = m_place.page,
+        .width = width,
+        .height = height,
+        .x0 = GetFirstSample(box.x1, width),
+        .x1 = GetLastSample(box.x2, width),
+        .y0 = GetFirstSample(box.y1, height),
+        .y1 = GetLastSample(box.y2, height),
+        .resolutionX = resolution.x,
+        .resolutionY = resolution.y,
+        .isDrawnByCopies = m_place.isCopied,
+    };
+    const auto [record, isNew] = m_analysis.results.images.try_emplace(representative.GetObjNumber(), use);
+    if (!isNew) record->second.Add(use);
+}
+
+void COptContentAnalyzer::ShowString(std::string_view text) {
+    CFont* const font = GetState().font;
+    if (!font) return;
+    if (font->GetType() == FontType::Type3) AnalyzeGlyphs(*font);
+    font->MarkUsedText(text);
+    if (m_place.isVariableText) font->SetAllCodesUsed();
+}
+
+} // namespace PDF

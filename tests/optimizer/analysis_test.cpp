@@ -1,0 +1,163 @@
+#include "optimizer/analysispass.h"
+
+#include "pdf/fonts/fontcache.h"
+#include "tests/pdf/core/memoryfile.h"
+
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+using namespace PDF;
+
+namespace {
+
+std::string Stream(const std::string& entries, const std::string& data) {
+    return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
+}
+
+// A page of 100 x 100 with an image /X of 20 x 10 samples, the fonts /A and /B, and one of everything that
+// has content of its own. Each of these shows the image, and some text in /B.
+std::string MakeDocument(const std::string& content, const std::string& pageEntries = "",
+                         const std::string& catalogEntries = "") {
+    const std::string drawn = "100 0 0 50 0 0 cm /X Do BT /B 1 Tf (b) Tj ET";
+    const std::string resources = "/Resources<</XObject<</X 5 0 R>>/Font<</B 7 0 R>>>>";
+    return SpellFile({
+        "<</Pages 2 0 R" + catalogEntries + ">>",
+        "<</Kids[3 0 R]>>",
+        "<</Type/Page/MediaBox[0 0 100 100]/Contents 4 0 R" + pageEntries +
+            "/Resources<</XObject<</X 5 0 R/Form 8 0 R/Bare 9 0 R>>/Font<</A 6 0 R/B 7 0 R/Glyphs 10 0 R>>"
+            "/Pattern<</Tiles 12 0 R>>/Properties<</Off 14 0 R>>"
+            "/ExtGState<</Mask<</SMask<</G 13 0 R>>>>/TextB<</Font[7 0 R 1]>>>>>>>>",
+        Stream("", content),
+        Stream("/Subtype/Image/Width 20/Height 10/BitsPerComponent 8/ColorSpace/DeviceGray",
+               std::string(200, 'x')),
+        "<</Type/Font/Subtype/TrueType/BaseFont/A>>",
+        "<</Type/Font/Subtype/TrueType/BaseFont/B>>",
+        Stream("/Subtype/Form/BBox[0 0 50 50]" + resources, drawn),
+        Stream("/Subtype/Form/BBox[0 0 100 100]", drawn),
+        "<</Type/Font/Subtype/Type3/FontMatrix[.01 0 0 .01 0 0]/FontBBox[0 0 100 100]/CharProcs<</g 11 0 R>>"
+        "/Encoding<</Differences[65/g]>>/FirstChar 65/LastChar 65/Widths[100]" +
+            resources + ">>",
+        Stream("", "100 0 d0 " + drawn),
+        Stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 100]/XStep 100/YStep 100" + resources,
+               drawn),
+        Stream("/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency>>" + resources, drawn),
+        "<</Type/OCG/Name(off)>>",
+        Stream("/Subtype/Form/BBox[0 0 100 100]" + resources, drawn),
+    });
+}
+
+struct CAnalyzed {
+    explicit CAnalyzed(const std::string& file, std::uint32_t strip = 0) {
+        EXPECT_TRUE(document.Open(MakeMemory(file)));
+        COptions options;
+        options.strip = strip;
+        CAnalysisPurpose purpose(options);
+        purpose.needsFonts = purpose.needsImages = true;
+        results = CAnalysisPass(document, purpose, CRedundantObjectOptimizer(), nullptr).Run();
+    }
+    // As "columns rows resolution", with "copied" behind it.
+    std::string DescribeImage() {
+        const CImageRecord* const record = results.FindImage(document.GetFile().GetObject(5));
+        if (!record) return "none";
+        std::ostringstream text;
+        text << record->x0 << '-' << record->x1 << ' ' << record->y0 << '-' << record->y1 << ' '
+             << record->resolutionX << 'x' << record->resolutionY;
+        if (record->isDrawnByCopies) text << " copied";
+        return text.str();
+    }
+    // The codes that are shown in the font of that number.
+    std::string GetUsedCodes(std::uint32_t number) {
+        CFont* const font = document.GetFonts().Find(document.GetFile().GetObject(number));
+        if (!font) return "none";
+        if (font->AreAllCodesUsed()) return "all";
+        std::string codes;
+        for (std::size_t i = 0; i < font->GetUsedCodes().size(); ++i)
+            if (font->GetUsedCodes()[i]) codes += static_cast<char>(i);
+        return codes;
+    }
+
+    CDocument document;
+    CAnalysis results;
+};
+
+} // namespace
+
+TEST(Analysis, MeasuresWhatCanBeSeenOfAnImage) {
+    const std::string whole = "0-20 0-10 14.4x14.4";
+    const std::string draw = " 100 0 0 50 0 0 cm /X Do ";
+    for (const auto& [content, expected] : std::vector<std::pair<std::string, std::string>>{
+             {"", "none"},
+             {draw, whole},
+             {"200 0 0 200 0 0 cm /X Do", "0-10 0-5 7.2x3.6"},
+             {"0 100 -50 0 50 0 cm /X Do", whole},
+             {"/OC /Off BDC" + draw + "EMC", whole},
+             // Outside of the page.
+             {"100 0 0 50 200 0 cm /X Do", "0-0 0-10 14.4x14.4"},
+             // Every place counts.
+             {"q 200 0 0 50 -100 0 cm /X Do Q" + draw, "0-20 0-10 7.2x14.4"},
+             {"q 0 0 10 5 re W n" + draw + "Q 50 0 0 50 0 0 cm 1 0 0 1 0 0 cm /X Do", "0-20 0-10 14.4x14.4"},
+             // Clipping begins with the painting operator and ends with Q; a lone Q ends nothing.
+             {"Q" + draw, whole},
+             {"10 0 40 20 re W n" + draw, "2-10 0-4 14.4x14.4"},
+             {"q 10 0 40 20 re W n Q" + draw, whole},
+             {"10 0 40 20 re n" + draw, whole},
+             {"q 10 10 40 20 re W n 20 0 m 30 50 l 20 50 l h W* n" + draw + "Q", "4-6 2-6 14.4x14.4"},
+             {"/Form Do", "0-10 0-10 14.4x14.4"},
+             {"0 0 20 100 re W n 2 0 0 2 0 0 cm /Form Do", "0-10 0-10 7.2x7.2"},
+             // Copied as they are, these need the whole image.
+             {"/Bare Do", whole + " copied"},
+             {"/Pattern cs /Tiles scn", whole + " copied"},
+             {"/Mask gs", whole + " copied"},
+         })
+        EXPECT_EQ(CAnalyzed(MakeDocument(content)).DescribeImage(), expected) << content;
+    EXPECT_EQ(CAnalyzed(MakeDocument(draw, "/UserUnit 2")).DescribeImage(), "0-20 0-10 7.2x7.2");
+}
+
+TEST(Analysis, FindsTextWhereverItIsShown) {
+    struct Case {
+        std::string content;
+        std::string usedOfA;
+        std::string usedOfB;
+    };
+    for (const auto& [content, usedOfA, usedOfB] : {
+             Case{"BT /A 1 Tf (xy) Tj [(z) 5 (y)] TJ /B 1 Tf ET", "xyz", ""},
+             Case{"BT /A 1 Tf /TextB gs (x) Tj ET", "", "x"},
+             Case{"BT /A 1 Tf q /B 1 Tf (x) Tj Q (y) Tj ET", "y", "x"},
+             Case{"/OC /Off BDC BT /A 1 Tf 3 Tr (x) Tj ET EMC", "x", "none"},
+             Case{"/Form Do", "none", "b"},
+             Case{"/Pattern CS /Tiles SCN", "none", "b"},
+             Case{"/Mask gs", "none", "b"},
+             Case{"BT /Glyphs 1 Tf (A) Tj ET", "none", "b"},
+         }) {
+        CAnalyzed analyzed(MakeDocument(content));
+        EXPECT_EQ(analyzed.GetUsedCodes(6), usedOfA) << content;
+        EXPECT_EQ(analyzed.GetUsedCodes(7), usedOfB) << content;
+    }
+}
+
+// Annotations that stay show any of their appearances, and fields what their users type.
+TEST(Analysis, KeepsWhatAnnotationsNeed) {
+    const std::string field = "/Subtype/Widget/T(t)/Rect[0 0 9 9]";
+    const std::string form = "/AcroForm<</Fields[]/DR<</Font<</A 6 0 R>>>>>>";
+    struct Case {
+        std::string annotation;
+        std::uint32_t strip;
+        std::string usedOfA;
+        std::string usedOfB;
+    };
+    for (const auto& [annotation, strip, usedOfA, usedOfB] : {
+             Case{"/Subtype/Stamp/AP<</R 15 0 R>>", 0, "all", "b"},
+             Case{"/Subtype/Stamp/F 2/AP<</D<</a<<>>/b 15 0 R>>>>", 0, "all", "b"},
+             Case{"/Subtype/Stamp/Rect[0 0 9 9]/AP<</N 8 0 R/R 15 0 R>>", eStripAnnots | eStripForms, "none",
+                  "b"},
+             Case{field + "/FT/Btn/AP<</N 15 0 R>>", 0, "all", "b"},
+             Case{field + "/FT/Tx/AP<</N 15 0 R>>", 0, "all", "all"},
+             Case{field + "/FT/Tx/AP<</N 15 0 R>>", eStripForms, "none", "b"},
+         }) {
+        CAnalyzed analyzed(MakeDocument("", "/Annots[null<<" + annotation + ">>]", form), strip);
+        EXPECT_EQ(analyzed.GetUsedCodes(6), usedOfA) << annotation;
+        EXPECT_EQ(analyzed.GetUsedCodes(7), usedOfB) << annotation;
+        EXPECT_TRUE(analyzed.DescribeImage().ends_with("copied")) << annotation;
+    }
+}
