@@ -44,7 +44,8 @@ bool HoldsChosenKeys(std::string_view key) {
         "CI",      "CharProcs", "ClassMap",  "ColorSpace", "Colorants", "D",          "Dests",
         "DotGain", "ExtGState", "Font",      "HT",         "N",         "Pattern",    "Properties",
         "R",       "RoleMap",   "RoleMapNS", "Schema",     "Shading",   "Solidities", "XObject"};
-    return std::ranges::find(keys, key) != std::end(keys);
+    static_assert(std::ranges::is_sorted(keys));
+    return std::ranges::binary_search(keys, key);
 }
 
 // A changed document has lost what its signatures vouch for.

@@ -416,7 +416,7 @@ CObjectPtr CFileParser::ReadStream(CObjectId id, const CObjectPtr& dictionary, b
 // Looks at the bytes: a token read at a wrong place could be a string that runs to the end of the file.
 bool CFileParser::HasEndBehind(std::int64_t start, std::int64_t length) {
     BSE::CBufferedInputStream& input = GetScanner().GetInput();
-    if (length < 0 || length > GetFile()->GetStream()->GetLength() - start || !input.SetPos(start + length))
+    if (length < 0 || length > GetFile()->GetParts().inputLength - start || !input.SetPos(start + length))
         return false;
     for (int i = 0; i < kMostWhiteSpace && common::IsWhiteSpace(input.PeekByte()); ++i) input.ReadByte();
     for (const char character : std::string_view("endstream"))

@@ -96,7 +96,7 @@ TTokenType FindKeyword(std::string_view word) {
         {"false", False},         {"null", Null}, {"stream", Stream},  {"endstream", EndStream},
         {"startxref", StartXRef}, {"xref", XRef}, {"trailer", Trailer}};
     for (const auto& [keyword, type] : keywords)
-        if (word.starts_with(keyword)) return type;
+        if (word.front() == keyword.front() && word.starts_with(keyword)) return type;
     return Unlisted;
 }
 
