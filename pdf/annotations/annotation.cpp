@@ -1,9 +1,11 @@
 #include "pdf/annotations/annotation.h"
 
 #include "base/trace.h"
+#include "pdf/annotations/icons.h"
 #include "pdf/annotations/line.h"
 #include "pdf/annotations/link.h"
 #include "pdf/annotations/shapes.h"
+#include "pdf/annotations/stamp.h"
 #include "pdf/annotations/textmarkup.h"
 #include "pdf/annotations/widget.h"
 
@@ -28,7 +30,7 @@ const CAnnotation::CSubtype CAnnotation::kSubtypes[] = {
     {"Widget", AnnotationType::Widget, CreateAs<CWidgetAnnotation>},
     {"Link", AnnotationType::Link, CreateAs<CLinkAnnotation>},
     {"Popup", AnnotationType::Popup, CreateAs<CAnnotation>},
-    {"Text", AnnotationType::Text, CreateAs<CMarkupAnnotation>},
+    {"Text", AnnotationType::Text, CreateAs<CTextAnnotation>},
     {"FreeText", AnnotationType::FreeText, CreateAs<CMarkupAnnotation>},
     {"Line", AnnotationType::Line, CreateAs<CLineAnnotation>},
     {"Square", AnnotationType::Square, CreateAs<CSquareAnnotation>},
@@ -39,9 +41,9 @@ const CAnnotation::CSubtype CAnnotation::kSubtypes[] = {
     {"Underline", AnnotationType::Underline, CreateAs<CTextMarkupAnnotation>},
     {"Squiggly", AnnotationType::Squiggly, CreateAs<CTextMarkupAnnotation>},
     {"StrikeOut", AnnotationType::StrikeOut, CreateAs<CTextMarkupAnnotation>},
-    {"Stamp", AnnotationType::Stamp, CreateAs<CMarkupAnnotation>},
+    {"Stamp", AnnotationType::Stamp, CreateAs<CStampAnnotation>},
     {"Ink", AnnotationType::Ink, CreateAs<CInkAnnotation>},
-    {"FileAttachment", AnnotationType::FileAttachment, CreateAs<CMarkupAnnotation>},
+    {"FileAttachment", AnnotationType::FileAttachment, CreateAs<CFileAttachmentAnnotation>},
     {"Caret", AnnotationType::Other, CreateAs<CMarkupAnnotation>},
     {"Sound", AnnotationType::Other, CreateAs<CMarkupAnnotation>},
     {"Movie", AnnotationType::Other, CreateAs<CAnnotation>},

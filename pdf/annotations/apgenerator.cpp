@@ -71,12 +71,19 @@ void CAPGenerator::Paint() {
         EndPath();
 }
 
+void CAPGenerator::Draw(std::string_view operators) {
+    SaveGraphicsState();
+    GetOutput().WriteString(operators);
+    GetOutput().WriteByte('\n');
+    RestoreGraphicsState();
+}
+
 CObjectPtr CAPGenerator::FinishForm(double opacity) {
-    if (!Finish()) return {};
-    return opacity == 1 ? m_form : WrapAppearanceForm(m_document, m_form, opacity);
+    return Finish() ? WrapAppearanceForm(m_document, m_form, opacity) : CObjectPtr();
 }
 
 CObjectPtr WrapAppearanceForm(CDocument& document, const CObjectPtr& form, double opacity) {
+    if (!form || opacity == 1) return form;
     // As a group: lines must not show through the fill that they overlap.
     const CObjectPtr group = Make<CDictionaryObject>();
     group.AddEntry("S", Make<CNameObject>("Transparency"));

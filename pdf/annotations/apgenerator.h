@@ -29,6 +29,8 @@ public:
     void SetBorder(const CBorderStyle& border);
     // Fills and strokes the path, as far as there are colours and the lines have a width.
     void Paint();
+    // Operators written out. What they set holds for them alone.
+    void Draw(std::string_view operators);
 
     // Completes the form, and the generator with it. Empty when it couldn't be written.
     [[nodiscard]] CObjectPtr FinishForm(double opacity = 1);
@@ -43,7 +45,8 @@ private:
     bool m_hasBorder = true;
 };
 
-// A form that draws this one as a whole with the opacity. Several of them may share it.
+// A form that draws this one as a whole with the opacity, or the form itself when that is 1. Several may
+// share one.
 [[nodiscard]] CObjectPtr WrapAppearanceForm(CDocument& document, const CObjectPtr& form, double opacity);
 
 } // namespace PDF

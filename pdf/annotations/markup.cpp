@@ -1,6 +1,7 @@
 #include "pdf/annotations/markup.h"
 
 #include "base/trace.h"
+#include "pdf/annotations/apgenerator.h"
 
 #include <algorithm>
 
@@ -42,6 +43,14 @@ CRect CMarkupAnnotation::GetInnerRect() const {
     rect.x2 -= margins[2].GetReal();
     rect.y2 -= margins[3].GetReal();
     return rect;
+}
+
+bool CMarkupAnnotation::SetIcon(const CObjectPtr& form) {
+    const CRect rect = GetRect();
+    const CRect size(form["BBox"]);
+    return SetAppearanceStream(GetOpacity() == 1 ? form
+                                                 : WrapAppearanceForm(GetDocument(), form, GetOpacity()),
+                               CRect(rect.x1, rect.y2 - size.y2, rect.x1 + size.x2, rect.y2));
 }
 
 std::array<std::string, 2> CMarkupAnnotation::GetLineEndings() const {

@@ -26,6 +26,8 @@ public:
     [[nodiscard]] std::string GetIntent() const { return std::string(GetObject()["IT"].GetName()); }
 
 protected:
+    // An appearance of its own size, whose upper left corner is that of the rectangle.
+    bool SetIcon(const CObjectPtr& form);
     // No colour when there is none.
     [[nodiscard]] CColorValue GetInteriorColor() const { return CColorValue(GetObject()["IC"]); }
     // The rectangle without the margins that RD leaves around the drawing.

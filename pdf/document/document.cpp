@@ -191,6 +191,7 @@ void CDocument::ReleaseObjects() {
     m_semanticObjects.clear();
     m_fonts.Clear();
     m_textFonts.clear();
+    m_sharedObjects.clear();
     m_colorSpaces.Clear();
     m_layers.Clear();
     m_embeddedFiles.Clear();

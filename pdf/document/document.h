@@ -98,6 +98,9 @@ public:
     // By the name of a font that is installed on this machine, in any case; null when none can be read.
     [[nodiscard]] ITextFont* CreateFont(std::u16string_view name, std::string_view encoding);
 
+    // Objects that the library has made for use in several places, by names of its own.
+    [[nodiscard]] std::map<std::string, CObjectPtr>& GetSharedObjects() { return m_sharedObjects; }
+
     // Visible as the default configuration has it (ISO 32000-1, 8.11.4.3).
     [[nodiscard]] bool IsOCVisible(const CObjectPtr& membership) override {
         return m_layers.IsVisible(membership);
@@ -144,6 +147,7 @@ private:
     CFontCache m_fonts;
     // By the standard or installed font, and the encoding.
     std::map<std::pair<const void*, std::string>, std::unique_ptr<ITextFont>> m_textFonts;
+    std::map<std::string, CObjectPtr> m_sharedObjects;
     CColorSpaceCache m_colorSpaces;
     std::uint32_t m_resourceNumber = 0;
     AnnotationFactory m_annotationFactory = nullptr;

@@ -35,6 +35,7 @@ TEST(Appearances, DrawWhatTheAnnotationSays) {
         {"Link/Border[0 0 0]", "(none)"},
         {"Link/BS<</W 2/S/U>>", "2 w 0 0 0 RG 199 201 m 199 249 l S"}, // on a turned page
         {"Caret", "(can't be drawn)"},
+        {"Stamp/Name/SomebodysOwn", "(can't be drawn)"},
     };
     for (const auto& c : cases) {
         CFixture fixture("/Rect[100 200 200 250]/Subtype/" + std::string(c.annotation), "/Rotate 90");
@@ -50,6 +51,18 @@ TEST(Appearances, StandWhereTheyAreDrawn) {
         ASSERT_TRUE(fixture.Get().CreateAppearance()) << annotation;
         const std::optional<CMatrix> placement = fixture.Get().GetAppearanceMatrix();
         EXPECT_TRUE(placement && placement->IsIdentity()) << annotation;
+    }
+}
+
+// A document may have thousands of notes.
+TEST(Appearances, ShareTheFormsOfIcons) {
+    for (const char* annotation : {"Text/Name/Comment", "FileAttachment/C[1 0 0]", "Stamp/Name/SBDraft"}) {
+        CFixture fixture("/Rect[100 200 200 250]/Subtype/" + std::string(annotation));
+        ASSERT_TRUE(fixture.Get().CreateAppearance()) << annotation;
+        const CObjectPtr first = fixture.Get().GetAppearanceStream();
+        EXPECT_EQ(CRect(fixture.Get().GetObject()["Rect"]).y2, 250) << annotation;
+        ASSERT_TRUE(fixture.Get().CreateAppearance()) << annotation;
+        EXPECT_EQ(fixture.Get().GetAppearanceStream(), first) << annotation;
     }
 }
 
