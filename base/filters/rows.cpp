@@ -83,6 +83,34 @@ std::uint64_t CRowDecodeFilter::Read(unsigned char* to, std::uint64_t count) {
     return total;
 }
 
+CSampleStream::CSampleStream(BSE::CByteStreamPtr source, std::uint64_t rowSize, std::uint32_t height)
+    : CRowDecodeFilter(std::move(source), nullptr) {
+    m_rowSize = rowSize;
+    m_height = height;
+}
+
+std::int64_t CSampleStream::GetLength() {
+    return static_cast<std::int64_t>(m_rowSize) * m_height;
+}
+
+bool CSampleStream::Rewind() {
+    m_row = 0;
+    return CRowDecodeFilter::Rewind();
+}
+
+bool CSampleStream::DecodeRow(unsigned char* to) {
+    if (m_atEnd) return false;
+    m_atEnd = m_row == m_height;
+    if (m_atEnd) return false;
+    if (!ReadRow(to)) {
+        m_atEnd = true;
+        SetFailed();
+        return false;
+    }
+    ++m_row;
+    return true;
+}
+
 std::uint64_t CRowEncodeFilter::GetBufferSize() const {
     return ComputeRowBufferSize(m_rowSize, m_height);
 }

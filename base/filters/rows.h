@@ -66,6 +66,24 @@ private:
     std::uint64_t m_next = 0;         // its first byte that wasn't handed out yet
 };
 
+// Rows of a known number. Where one can't be read, the stream fails and ends.
+class CSampleStream : public CRowDecodeFilter {
+public:
+    CSampleStream(CByteStreamPtr source, std::uint64_t rowSize, std::uint32_t height);
+
+    [[nodiscard]] std::int64_t GetLength() override;
+    bool Rewind() override;
+
+protected:
+    virtual bool ReadRow(unsigned char* to) = 0;
+    [[nodiscard]] std::uint32_t GetRow() const { return m_row; } // the next one
+
+private:
+    bool DecodeRow(unsigned char* to) final;
+
+    std::uint32_t m_row = 0;
+};
+
 // Takes bytes in any portions and codes them row by row. Finish fails when the last row is incomplete.
 class CRowEncodeFilter : public CBufferedEncodeFilter {
 public:

@@ -89,34 +89,6 @@ BSE::CCCITTFaxParameters MakeFaxParameters(const CImageFormat& format, std::uint
     return parameters;
 }
 
-CSampleStream::CSampleStream(BSE::CByteStreamPtr source, std::uint64_t rowSize, std::uint32_t height)
-    : CRowDecodeFilter(std::move(source), nullptr) {
-    m_rowSize = rowSize;
-    m_height = height;
-}
-
-std::int64_t CSampleStream::GetLength() {
-    return static_cast<std::int64_t>(m_rowSize) * m_height;
-}
-
-bool CSampleStream::Rewind() {
-    m_row = 0;
-    return CRowDecodeFilter::Rewind();
-}
-
-bool CSampleStream::DecodeRow(unsigned char* to) {
-    if (m_atEnd) return false;
-    m_atEnd = m_row == m_height;
-    if (m_atEnd) return false;
-    if (!ReadRow(to)) {
-        m_atEnd = true;
-        SetFailed();
-        return false;
-    }
-    ++m_row;
-    return true;
-}
-
 bool CBlockReader::Open(std::size_t index, std::uint32_t columns, std::uint32_t rows) {
     m_stream.Reset();
     if (index >= m_image.GetStorage().blocks.size()) return false;

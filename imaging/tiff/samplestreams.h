@@ -10,23 +10,7 @@
 
 namespace TIFF {
 
-// Rows of a known number. Where one can't be read, the stream fails and ends.
-class CSampleStream : public BSE::CRowDecodeFilter {
-public:
-    CSampleStream(BSE::CByteStreamPtr source, std::uint64_t rowSize, std::uint32_t height);
-
-    [[nodiscard]] std::int64_t GetLength() override;
-    bool Rewind() override;
-
-protected:
-    virtual bool ReadRow(unsigned char* to) = 0;
-    [[nodiscard]] std::uint32_t GetRow() const { return m_row; } // the next one
-
-private:
-    bool DecodeRow(unsigned char* to) final;
-
-    std::uint32_t m_row = 0;
-};
+using BSE::CSampleStream;
 
 // Decodes one strip or tile, whose rows then are as CImage promises them.
 class CBlockReader {

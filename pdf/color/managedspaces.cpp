@@ -223,25 +223,25 @@ void CLabColorSpace::Quantize(const CColorValue& color, unsigned char* pixel) co
     for (std::size_t i = 0; i < 2; ++i) pixel[i + 1] = m_engineBytes[i][pixel[i + 1]];
 }
 
-// The number of components is the profile's, whatever the dictionary says: samples are made for the profile.
+// The samples have N components. Some writers add a profile or an alternate space that has another number:
+// gray scans with an RGB profile are common. These say nothing about the samples.
 CICCBasedColorSpace::CICCBasedColorSpace(CObjectPtr array, CColorSpaceCache& cache)
     : CManagedColorSpace(TColorSpaceFamily::ICCBased, 0, std::move(array), cache) {
     const CObjectPtr stream = GetObject()[1];
-    int components = stream["N"].GetInteger(1);
     m_alternate = cache.Get(stream["Alternate"]);
     if (m_alternate && m_alternate->GetNComponents() == 0) m_alternate = nullptr; // a pattern
-    if (m_alternate) components = m_alternate->GetNComponents();
+    CColorProfilePtr profile = cache.GetCMS().CreateProfile(ReadProfile(stream));
 
-    if (CColorProfilePtr profile = cache.GetCMS().CreateProfile(ReadProfile(stream))) {
-        if (profile->GetNChannels() != components) {
-            BSE::Trace(BSE::TraceSeverity::Detail, "CICCBasedColorSpace",
-                       "N = %d is not equal to no. of color components %d in profile", components,
-                       profile->GetNChannels());
-            components = profile->GetNChannels();
-            if (m_alternate && m_alternate->GetNComponents() != components) m_alternate = nullptr;
-        }
+    const int components = stream["N"].GetInteger(m_alternate ? m_alternate->GetNComponents()
+                                                  : profile   ? profile->GetNChannels()
+                                                              : 1);
+    if (m_alternate && m_alternate->GetNComponents() != components) m_alternate = nullptr;
+    if (profile && profile->GetNChannels() != components)
+        BSE::Trace(BSE::TraceSeverity::Detail, "CICCBasedColorSpace",
+                   "N = %d is not equal to no. of color components %d in profile", components,
+                   profile->GetNChannels());
+    else if (profile)
         SetProfile(std::move(profile));
-    }
     SetNComponents(components);
     if (m_alternate) return;
     if (components == 1) m_alternate = cache.GetDevice(TColorSpaceFamily::DeviceGray);

@@ -97,7 +97,7 @@ bool CConvertToBitonalFilter::Rewind() {
     return CPixelFilter::Rewind();
 }
 
-bool CConvertToBitonalFilter::ConvertRow(unsigned char* to) {
+bool CConvertToBitonalFilter::ReadRow(unsigned char* to) {
     const unsigned char* row = PrepareRow();
     if (!row) return false;
     PackRow(row, to, m_format.width, GetThresholds(m_mode)[static_cast<std::size_t>(GetRow() % 4)]);

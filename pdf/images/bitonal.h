@@ -25,7 +25,7 @@ public:
     bool Rewind() override;
 
 private:
-    bool ConvertRow(unsigned char* to) override;
+    bool ReadRow(unsigned char* to) override;
     // The row to be compared with the thresholds; null when the source ends too early.
     const unsigned char* PrepareRow();
     const unsigned char* AverageBlocks();

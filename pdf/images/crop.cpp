@@ -17,7 +17,7 @@ CCropFilter::CCropFilter(BSE::CByteStreamPtr source, const CImageFormat& format,
                     : 0;
 }
 
-bool CCropFilter::ConvertRow(unsigned char* to) {
+bool CCropFilter::ReadRow(unsigned char* to) {
     for (int skipped = GetRow() == 0 ? m_box.top : 0; skipped > 0; --skipped) {
         if (!ReadPackedRow()) return false;
     }

@@ -15,7 +15,7 @@ public:
     CCropFilter(BSE::CByteStreamPtr source, const CImageFormat& format, const CPixelBox& box);
 
 private:
-    bool ConvertRow(unsigned char* to) override;
+    bool ReadRow(unsigned char* to) override;
 
     const CPixelBox m_box;
 };

@@ -122,6 +122,8 @@ CImage::DecodeEffect CImage::GetDecodeEffect() {
     const CObjectPtr decode = GetDecode();
     const CColorSpace* space = GetColorSpace();
     if (!decode.IsArray() || !space) return DecodeEffect::None;
+    // JPEG 2000 data are colours already (ISO 32000-1, 7.4.9).
+    if (GetLastFilter() == "JPXDecode" && !IsImageMask()) return DecodeEffect::None;
     const bool isIndexed = space->GetFamily() == TColorSpaceFamily::Indexed;
     bool isDefault = true;
     bool isInverse = !isIndexed;
@@ -165,6 +167,7 @@ void CImage::SetData(const BSE::CByteStreamPtr& samples, std::string_view filter
     const CIndirectPtr object = m_object.GetIndirect();
     if (!object) return;
     if (!HasDecode()) DeleteEntry("Decode", "D");
+    SetBitsPerComponent(GetBitsPerComponent()); // which only the old data may have told
     object->Encode(samples, filter, parameters);
     m_samples.Reset();
 }
@@ -225,6 +228,8 @@ bool CImage::ConvertTo(TColorSpaceFamily family) {
     const bool isSameSpace = space->GetFamily() == family;
     if (isSameSpace && GetBitsPerComponent() == 8 && !HasDecode()) return true;
     if (IsTiedToSamples()) return false;
+    // Only gray images may lose what 16 bits say beyond 8.
+    if (GetBitsPerComponent() > 8 && (!isSameSpace || family != TColorSpaceFamily::DeviceGray)) return false;
 
     CImageFormat format;
     const BSE::CByteStreamPtr samples = GetColorSamples(format);

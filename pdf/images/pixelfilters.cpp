@@ -1,5 +1,7 @@
 #include "pdf/images/pixelfilters.h"
 
+#include <algorithm>
+
 namespace PDF {
 namespace {
 
@@ -40,26 +42,9 @@ std::uint64_t CImageFormat::GetRowSize() const {
 }
 
 CPixelFilter::CPixelFilter(BSE::CByteStreamPtr source, const CImageFormat& format, int components, int bits)
-    : CRowDecodeFilter(std::move(source), nullptr), m_format(format) {
-    if (format.GetRowSize() == 0) return;
-    m_rowSize = ComputeRowSize(format, components, bits);
-    m_height = format.height;
-}
-
-bool CPixelFilter::Rewind() {
-    m_row = 0;
-    return CRowDecodeFilter::Rewind();
-}
-
-bool CPixelFilter::DecodeRow(unsigned char* to) {
-    if (m_row < m_height && ConvertRow(to)) {
-        ++m_row;
-        return true;
-    }
-    if (m_row < m_height) SetFailed();
-    m_atEnd = true;
-    return false;
-}
+    : CSampleStream(std::move(source), format.GetRowSize() > 0 ? ComputeRowSize(format, components, bits) : 0,
+                    static_cast<std::uint32_t>(std::max(format.height, 0))),
+      m_format(format) {}
 
 const unsigned char* CPixelFilter::ReadPackedRow() {
     m_packed.resize(m_format.GetRowSize());
@@ -91,7 +76,7 @@ CConvertColorFilter::CConvertColorFilter(BSE::CByteStreamPtr source, const CImag
     if (format.bitsPerComponent > 8) m_rowSize = 0;
 }
 
-bool CConvertColorFilter::ConvertRow(unsigned char* to) {
+bool CConvertColorFilter::ReadRow(unsigned char* to) {
     const auto width = static_cast<std::size_t>(m_format.width);
     m_samples.resize(width * static_cast<std::size_t>(m_format.GetNComponents()));
     return ReadSamples(m_samples.data()) &&

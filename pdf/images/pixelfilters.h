@@ -20,17 +20,12 @@ struct CImageFormat {
     [[nodiscard]] std::uint64_t GetRowSize() const;
 };
 
-// Hands out as many rows as the image has. Where one is missing, the stream fails and ends.
-class CPixelFilter : public BSE::CRowDecodeFilter {
-public:
-    bool Rewind() override;
-
+// Reads the rows of an image, and hands out as many: whole ones, or none.
+class CPixelFilter : public BSE::CSampleStream {
 protected:
     // Rows of the same number and width; a subclass that has others sets m_rowSize and m_height.
     CPixelFilter(BSE::CByteStreamPtr source, const CImageFormat& format, int components, int bits = 8);
-    // Row number GetRow(); false when the source has no more.
-    virtual bool ConvertRow(unsigned char* to) = 0;
-    [[nodiscard]] int GetRow() const { return m_row; }
+    [[nodiscard]] int GetRow() const { return static_cast<int>(CSampleStream::GetRow()); }
 
     // One byte for each sample: scaled to the whole range, but for indexes.
     bool ReadSamples(unsigned char* to);
@@ -40,10 +35,7 @@ protected:
     const CImageFormat m_format;
 
 private:
-    bool DecodeRow(unsigned char* to) final;
-
     std::vector<unsigned char> m_packed;
-    int m_row = 0;
 };
 
 // Samples of 1, 2 or 4 bits, each multiplied by `scale`, into a byte each.
@@ -54,7 +46,7 @@ public:
     CConvertTo8BPCFilter(BSE::CByteStreamPtr source, const CImageFormat& format);
 
 private:
-    bool ConvertRow(unsigned char* to) override { return ReadSamples(to); }
+    bool ReadRow(unsigned char* to) override { return ReadSamples(to); }
 };
 
 // To gray, RGB or CMYK, from samples of up to 8 bits.
@@ -63,7 +55,7 @@ public:
     CConvertColorFilter(BSE::CByteStreamPtr source, const CImageFormat& format, TPixelFormat target);
 
 private:
-    bool ConvertRow(unsigned char* to) override;
+    bool ReadRow(unsigned char* to) override;
 
     TPixelFormat m_target;
     std::vector<unsigned char> m_samples;

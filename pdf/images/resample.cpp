@@ -46,7 +46,7 @@ CResampleFilter::CResampleFilter(BSE::CByteStreamPtr source, const CImageFormat&
         isPossible ? BSE::ComputeRowSize(m_width, format.GetNComponents(), format.bitsPerComponent) : 0;
 }
 
-bool CResampleFilter::ConvertRow(unsigned char* to) {
+bool CResampleFilter::ReadRow(unsigned char* to) {
     std::ranges::fill(m_boxes, 0);
     const int rows = ComputeBoxSize(m_format.height, m_height, GetRow());
     for (int added = 0; added < rows;) {

@@ -17,7 +17,7 @@ public:
     [[nodiscard]] int GetHeight() const { return static_cast<int>(m_height); }
 
 private:
-    bool ConvertRow(unsigned char* to) override;
+    bool ReadRow(unsigned char* to) override;
     bool AddSourceRow();
     void AddColumns();
     void StoreMeans(unsigned char* to, int rows) const;

@@ -10,7 +10,7 @@ CStoredRowsFilter::CStoredRowsFilter(BSE::CByteStreamPtr source, const CImageFor
     m_rowSize = format.GetRowSize();
 }
 
-bool CStoredRowsFilter::ConvertRow(unsigned char* to) {
+bool CStoredRowsFilter::ReadRow(unsigned char* to) {
     if (m_input->ReadAll(to, m_rowSize) != m_rowSize) return false;
     if (m_isInverted)
         std::transform(to, to + m_rowSize, to,
@@ -39,7 +39,7 @@ CDecodeArrayFilter::CDecodeArrayFilter(BSE::CByteStreamPtr source, const CImageF
     }
 }
 
-bool CDecodeArrayFilter::ConvertRow(unsigned char* to) {
+bool CDecodeArrayFilter::ReadRow(unsigned char* to) {
     if (!ReadSamples(to)) return false;
     for (std::uint64_t i = 0; i < m_rowSize;)
         for (const auto& table : m_tables) {
@@ -56,7 +56,7 @@ CConvertToBaseCSFilter::CConvertToBaseCSFilter(BSE::CByteStreamPtr source, const
     if (format.bitsPerComponent > 8) m_rowSize = 0;
 }
 
-bool CConvertToBaseCSFilter::ConvertRow(unsigned char* to) {
+bool CConvertToBaseCSFilter::ReadRow(unsigned char* to) {
     m_indexes.resize(static_cast<std::size_t>(m_format.width));
     if (!ReadSamples(m_indexes.data())) return false;
     const std::size_t size = m_colors.size() / 256;

@@ -14,7 +14,7 @@ public:
     CStoredRowsFilter(BSE::CByteStreamPtr source, const CImageFormat& format, bool isInverted);
 
 private:
-    bool ConvertRow(unsigned char* to) override;
+    bool ReadRow(unsigned char* to) override;
 
     bool m_isInverted;
 };
@@ -25,7 +25,7 @@ public:
     CDecodeArrayFilter(BSE::CByteStreamPtr source, const CImageFormat& format, const CObjectPtr& decode);
 
 private:
-    bool ConvertRow(unsigned char* to) override;
+    bool ReadRow(unsigned char* to) override;
 
     std::vector<std::array<unsigned char, 256>> m_tables; // one a component
 };
@@ -37,7 +37,7 @@ public:
                            std::vector<unsigned char> colors);
 
 private:
-    bool ConvertRow(unsigned char* to) override;
+    bool ReadRow(unsigned char* to) override;
 
     std::vector<unsigned char> m_colors;
     std::vector<unsigned char> m_indexes;

@@ -1,4 +1,6 @@
 #include "base/errorcodes.h"
+#include "pdf/color/defaultcms.h"
+#include "pdf/color/printerprofile.h"
 #include "tests/errorrecorder.h"
 #include "tests/pdf/color/spaces.h"
 
@@ -143,6 +145,15 @@ TEST(ColorSpaces, EqualArraysShareOne) {
     EXPECT_NE(get("2.2"), get("2.21"));
     EXPECT_NE(cache.Get(Read("[/Indexed/DeviceGray 1<00FF>]")),
               cache.Get(Read("[/Indexed/DeviceGray 1<FF00>]")));
+}
+
+TEST(ColorSpaces, HaveTheComponentsOfTheSamplesNotOfAProfileThatDoesNotFit) {
+    CColorSpaceCache cache;
+    const CBytes profile = SaveProfile(CreatePrinterProfile(CDefaultCMS::kInks)); // of four inks
+    const CColorSpace* space = cache.Get(MakeStream("<</N 1/Alternate/DeviceRGB>>", profile));
+    ASSERT_TRUE(space);
+    EXPECT_EQ(space->GetNComponents(), 1);
+    EXPECT_EQ(Convert(space, {0, 255}, TPixelFormat::RGB), CBytes({0, 0, 0, 255, 255, 255}));
 }
 
 TEST(ColorSpaces, ReportWhatIsWrittenWrongly) {

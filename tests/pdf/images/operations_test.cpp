@@ -14,6 +14,9 @@ namespace {
 using COperation = std::function<bool(CImage&)>;
 
 const COperation kToBitonal = [](CImage& image) { return image.ConvertToBitonal(TDitheringMode::None); };
+const COperation kToGray = [](CImage& image) { return image.ConvertToGray(); };
+const COperation kToRGB = [](CImage& image) { return image.ConvertToRGB(); };
+const COperation kToBase = [](CImage& image) { return image.ConvertToBaseColorSpace(); };
 const COperation kToHalf = [](CImage& image) { return image.Resample(0.5, 0.5, TDitheringMode::None); };
 const COperation kReduce = [](CImage& image) {
     TColorCount count{};
@@ -38,7 +41,8 @@ CImage MakeImage(std::string_view size, std::string_view colorSpace, const CByte
 std::string Describe(CImage& image) {
     const CImageFormat format = image.GetFormat();
     return std::to_string(format.width) + " " + std::to_string(format.height) + " " +
-           std::to_string(format.bitsPerComponent) + " " + std::string(format.colorSpace->GetFamilyName());
+           std::to_string(format.bitsPerComponent) + " " +
+           std::string(format.colorSpace ? format.colorSpace->GetFamilyName() : "");
 }
 
 struct CCase {
@@ -66,6 +70,37 @@ void Check(const COperation& operation, std::initializer_list<CCase> cases) {
 }
 
 } // namespace
+
+TEST(ImageOperations, ConvertColors) {
+    const std::string_view palette = "[/Indexed/DeviceRGB 1<FF00000000FF>]";
+    Check(kToGray, {{"2 1 4", "/DeviceGray", {0x1F}, "2 1 8 DeviceGray", {17, 255}},
+                    {"2 1 8", "/DeviceGray/Decode[0 0.2]", {0, 255}, "2 1 8 DeviceGray", {0, 51}},
+                    {"1 1 16", "/DeviceGray", {7, 99}, "1 1 8 DeviceGray", {7}},
+                    {"1 1 16", "/DeviceRGB", {7, 99, 7, 99, 7, 99}, "", {}},
+                    {"2 1 8", "/DeviceRGB/Mask[0 0 0 0 0 0]", {0, 0, 0, 1, 1, 1}, "", {}},
+                    {"2 1 8", "/Unknown", {0, 0}, "", {}}});
+    Check(kToRGB,
+          {{"2 1 1", palette, {0x40}, "2 1 8 DeviceRGB", {255, 0, 0, 0, 0, 255}},
+           {"2 1 1",
+            "[/Indexed/DeviceRGB 1<FF00000000FF>]/Decode[1 0]",
+            {0x40},
+            "2 1 8 DeviceRGB",
+            {0, 0, 255, 255, 0, 0}},
+           {"2 1 1", "/DeviceGray/ImageMask true", {0x40}, "2 1 8 DeviceRGB", {0, 0, 0, 255, 255, 255}},
+           {"1 1 8", "/DeviceRGB/Decode[1 0 0 1 0 1]", {1, 2, 3}, "1 1 8 DeviceRGB", {254, 2, 3}}});
+}
+
+TEST(ImageOperations, ConvertToBaseColorSpace) {
+    const std::string_view gray = "[/Indexed/DeviceRGB 2<000000111111222222>]";
+    const std::string_view inks = "[/Indexed/DeviceCMYK 1<00000000 09090909>]";
+    Check(kToBase,
+          {{"8 1 1", "[/Indexed/DeviceRGB 1<000000FFFFFF>]", {0x0F}, "8 1 1 DeviceGray", {0x0F}},
+           {"8 1 1", "[/Indexed/DeviceRGB 1<FFFFFF000000>]", {0x0F}, "8 1 1 DeviceGray", {0xF0}},
+           {"2 1 4", gray, {0x1F}, "2 1 8 DeviceGray", {0x11, 0x22}}, // no entry 15
+           {"2 1 1", "[/Indexed/DeviceRGB 0<FF0000>]", {0x40}, "2 1 8 DeviceRGB", {255, 0, 0, 255, 0, 0}},
+           {"1 1 8", inks, {1}, "1 1 8 DeviceCMYK", {9, 9, 9, 9}},
+           {"1 1 8", "[/Indexed/Unknown 1<0011>]", {1}, "", {}}});
+}
 
 TEST(ImageOperations, ConvertToBitonal) {
     Check(kToBitonal, {{"3 1 8", "/DeviceGray", {127, 128, 255}, "3 1 1 DeviceGray", {0x60}},
