@@ -22,37 +22,39 @@ bool CContentCopier::Parse(CParserContext& context) {
     return CContentParser::Parse(context);
 }
 
-// A name without an object in the source stays one without an object.
-void CContentCopier::CopyResource(TCategory category, std::string_view name) {
+void CContentCopier::UseResource(TCategory category, std::string_view name) {
     constexpr std::array<std::string_view, kCategoryCount> keys{"ColorSpace", "ExtGState",  "Font",
                                                                 "Pattern",    "Properties", "Shading"};
     Names& copied = m_copied[category];
     if (copied.find(name) != copied.end()) return;
     copied.emplace(name);
+    CopyResource(keys[category], name);
+}
 
-    const std::string_view key = keys[category];
-    const CObjectPtr source = GetContext().resources.GetResource(key, name);
+// A name without an object in the source stays one without an object.
+void CContentCopier::CopyResource(std::string_view category, std::string_view name) {
+    const CObjectPtr source = GetContext().resources.GetResource(category, name);
     if (!source) return;
-    CObjectPtr entries = m_resources[key];
+    CObjectPtr entries = m_resources[category];
     if (!entries) {
         entries = Make<CDictionaryObject>();
-        m_resources.AddEntry(key, entries);
+        m_resources.AddEntry(category, entries);
     }
     if (!entries[name]) entries.AddEntry(name, m_objects.Copy(source));
 }
 
 void CContentCopier::CopyColorSpace(std::string_view name) {
     const bool isDevice = name.starts_with("Device") && GetDocument().GetColorSpaces().GetDevice(name);
-    if (!isDevice) CopyResource(ColorSpace, name);
+    if (!isDevice) UseResource(ColorSpace, name);
 }
 
 void CContentCopier::CopyProperties(COperands properties) {
     if (properties.size() == 1 && properties[0].type == TTokenType::Name)
-        CopyResource(Properties, properties[0].text);
+        UseResource(Properties, properties[0].text);
 }
 
 void CContentCopier::SetExtGState(std::string_view name) {
-    CopyResource(ExtGState, name);
+    UseResource(ExtGState, name);
     m_generator->SetExtGState(name, GetContext().resources.GetExtGState(name));
 }
 
@@ -67,12 +69,12 @@ void CContentCopier::SetFillColorSpace(std::string_view name) {
 }
 
 void CContentCopier::SetStrokeColor(const CColorValue& color, std::string_view pattern) {
-    if (!pattern.empty()) CopyResource(Pattern, pattern);
+    if (!pattern.empty()) UseResource(Pattern, pattern);
     m_generator->SetStrokeColor(color, pattern);
 }
 
 void CContentCopier::SetFillColor(const CColorValue& color, std::string_view pattern) {
-    if (!pattern.empty()) CopyResource(Pattern, pattern);
+    if (!pattern.empty()) UseResource(Pattern, pattern);
     m_generator->SetFillColor(color, pattern);
 }
 
@@ -106,7 +108,7 @@ void CContentCopier::EndPath() {
 }
 
 void CContentCopier::PaintShading(std::string_view name) {
-    CopyResource(Shading, name);
+    UseResource(Shading, name);
     m_generator->PaintShading(name);
 }
 
@@ -123,7 +125,7 @@ void CContentCopier::DoXObject(std::string_view name) {
 }
 
 void CContentCopier::SetFont(std::string_view name, double size) {
-    CopyResource(Font, name);
+    UseResource(Font, name);
     m_generator->SetFont(name, size);
 }
 

@@ -90,6 +90,9 @@ protected:
     void MarkPoint(std::string_view tag, COperands properties) override;
     void EndMarkedContent() override { m_generator->EndMarkedContent(); }
 
+    // Called once for each name that the operators use; `category` is the key of the resources.
+    virtual void CopyResource(std::string_view category, std::string_view name);
+
     [[nodiscard]] CContentGeneratorEx& GetGenerator() { return *m_generator; }
     [[nodiscard]] IContentDocument& GetTarget() const { return m_target; }
     [[nodiscard]] CObjectCopier& GetObjectCopier() const { return m_objects; }
@@ -97,7 +100,7 @@ protected:
 private:
     enum TCategory { ColorSpace, ExtGState, Font, Pattern, Properties, Shading, kCategoryCount };
 
-    void CopyResource(TCategory category, std::string_view name);
+    void UseResource(TCategory category, std::string_view name);
     void CopyColorSpace(std::string_view name);
     void CopyProperties(COperands properties);
     void WritePath();

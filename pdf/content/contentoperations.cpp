@@ -156,12 +156,14 @@ void CContentParser::Save() {
 }
 
 void CContentParser::Restore() {
-    if (m_skippedSaves > 0)
+    if (m_skippedSaves > 0) {
         --m_skippedSaves;
-    else if (m_savedStates.Pop(m_state))
+    } else if (m_savedStates.Pop(m_state)) {
         RestoreGraphicsState();
-    else
+    } else {
+        m_isBalanced = false;
         ReportOperator(PDF_E_GSSTACK);
+    }
 }
 
 void CContentParser::ChangeDash(std::vector<double> array, double phase) {
@@ -449,10 +451,12 @@ void CContentParser::EnterMarkedContent(std::string_view tag, COperands properti
 }
 
 void CContentParser::LeaveMarkedContent() {
-    if (m_visibility.size() > 1)
+    if (m_visibility.size() > 1) {
         m_visibility.pop_back();
-    else
+    } else {
+        m_isBalanced = false;
         BSE::Trace(BSE::TraceSeverity::Error, kTag, "Marked content stack underflow.");
+    }
     EndMarkedContent();
 }
 

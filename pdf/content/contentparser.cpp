@@ -98,6 +98,7 @@ bool CContentParser::Parse(CParserContext& context) {
         Execute(*operation);
         DropOperands();
     }
+    m_isBalanced &= !m_isPathOpen && !m_isInText && CountOpenStates() == 0 && CountOpenMarks() == 0;
     if (m_isPathOpen) {
         ReportOperator(PDF_I_UNUSEDPATH);
         EndPath();

@@ -51,6 +51,9 @@ public:
     // Everything counts as visible, whatever the document's layers say.
     void SetIgnoreOptionalContent(bool ignore) { m_ignoresOptionalContent = ignore; }
     [[nodiscard]] bool HasPainted() const { return m_hasPainted; }
+    // After Parse: other content can go before and behind these data. Nothing was left open, and nothing
+    // ended that hadn't begun.
+    [[nodiscard]] bool IsBalanced() const { return m_isBalanced; }
 
 protected:
     // For the content of forms.
@@ -152,6 +155,8 @@ protected:
     [[nodiscard]] const BSE::CRect& GetBox() const { return m_box; }
     [[nodiscard]] int GetRotation() const { return m_rotation; }
     [[nodiscard]] bool IsVisible() const { return m_visibility.back(); }
+    [[nodiscard]] std::size_t CountOpenStates() const { return m_savedStates.GetDepth(); }
+    [[nodiscard]] std::size_t CountOpenMarks() const { return m_visibility.size() - 1; }
     void SetPainted() { m_hasPainted = true; }
     // For content that is written again: numbers beyond what readers accept are cut down to it, those beyond
     // the limit of PDF/A-1 reported.
@@ -241,6 +246,7 @@ private:
     int m_compatibilityDepth = 0;
 
     bool m_hasPainted = false;
+    bool m_isBalanced = true;
     bool m_ignoresOptionalContent = false;
     const CFormChain* m_forms = nullptr; // those being drawn
     CBudget m_budget;

@@ -107,24 +107,26 @@ bool CDocumentCopier::CopyPage(int number) {
     const CObjectPtr source = m_input.GetPageTree()->GetPage(number);
     const CIndirectPtr page = source ? pages.CreatePage(source) : CIndirectPtr();
     if (!page) return false;
-    CopyPageAttributes(source, page);
-    CopyPageEntries(source, page);
-    m_reservedPages.erase(page.GetObjNumber());
-    return pages.AddPage(page);
-}
-
-void CDocumentCopier::CopyPageAttributes(const CObjectPtr& source, const CObjectPtr& page) {
-    for (const std::string_view key : {"CropBox", "MediaBox", "Resources"})
+    for (const std::string_view key : {"CropBox", "MediaBox"})
         if (const CObjectPtr value = CPage::GetInheritedAttribute(source, key))
             page.AddEntry(key, DictEntry(source, key, value));
     const int rotation = ((CPage(source).GetRotate() % 360) + 360) % 360;
     if (rotation != 0) page.AddEntry("Rotate", Make<CIntegerObject>(rotation));
-}
+    CopyPageContent(source, page);
 
-void CDocumentCopier::CopyPageEntries(const CObjectPtr& source, const CObjectPtr& page) {
-    constexpr std::string_view done[] = {"CropBox", "MediaBox", "Parent", "Resources", "Rotate", "Type"};
+    constexpr std::string_view done[] = {"Contents",  "CropBox", "MediaBox", "Parent",
+                                         "Resources", "Rotate",  "Type"};
     for (const auto& [key, value] : Entries(source))
         if (std::ranges::find(done, key) == std::end(done)) page.AddEntry(key, DictEntry(source, key, value));
+    m_reservedPages.erase(page.GetObjNumber());
+    return pages.AddPage(page);
+}
+
+void CDocumentCopier::CopyPageContent(const CObjectPtr& source, const CObjectPtr& page) {
+    if (const CObjectPtr resources = CPage::GetInheritedAttribute(source, "Resources"))
+        page.AddEntry("Resources", DictEntry(source, "Resources", resources));
+    if (const CObjectPtr contents = source["Contents"])
+        page.AddEntry("Contents", DictEntry(source, "Contents", contents));
 }
 
 // Outlines come last: much of what they lead to has been copied by then.

@@ -53,10 +53,8 @@ protected:
     virtual bool CopyPage(int number);
     virtual bool CopyCatalog();
 
-    // The steps of CopyPage between making the page and adding it to the tree: first what pages inherit, then
-    // all other entries.
-    void CopyPageAttributes(const CObjectPtr& source, const CObjectPtr& page);
-    void CopyPageEntries(const CObjectPtr& source, const CObjectPtr& page);
+    // The step of CopyPage for the content and the resources that it uses.
+    virtual void CopyPageContent(const CObjectPtr& source, const CObjectPtr& page);
     // One entry of the catalog, as CopyCatalog itself does it. Entries that the new document makes itself are
     // left out.
     virtual void CopyCatalogEntry(std::string_view key, const CObjectPtr& value);
