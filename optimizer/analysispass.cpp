@@ -10,7 +10,8 @@
 namespace PDF {
 
 CAnalysisPurpose::CAnalysisPurpose(const COptions& options)
-    : needsFonts(options.ChangesFonts() || options.extractFonts), needsImages(options.ChangesImages()),
+    : needsFonts(options.ChangesFonts() || options.extractFonts),
+      needsImages(options.ChangesImages() || options.clipImages),
       flattened(options.strip & (eStripForms | eStripLinks | eStripAnnots)) {
     using Scope = CRedundantObjectOptimizer::Scope;
     if (options.removeRedundantObjects)

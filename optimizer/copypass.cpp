@@ -20,8 +20,8 @@ struct CPart {
     std::uint32_t strip;
 };
 constexpr CPart kCatalogParts[] = {
-    {"AcroForm", eStripForms},    {"OutputIntents", eStripOutputIntents}, {"PieceInfo", eStripPieceInfo},
-    {"SpiderInfo", eStripSpider}, {"StructTreeRoot", eStripStructTree},   {"Threads", eStripThreads},
+    {"OutputIntents", eStripOutputIntents}, {"PieceInfo", eStripPieceInfo}, {"SpiderInfo", eStripSpider},
+    {"StructTreeRoot", eStripStructTree},   {"Threads", eStripThreads},
 };
 constexpr CPart kPageParts[] = {{"B", eStripThreads}, {"PieceInfo", eStripPieceInfo}, {"Thumb", eStripThumb}};
 constexpr CPart kPartsAnywhere[] = {{"Alternates", eStripAlternates}, {"Metadata", eStripMetadata}};
@@ -74,9 +74,15 @@ private:
 } // namespace
 
 // Other copiers find the one copy under the number of each duplicate.
+//
+// Appearances of live annotations stay whole: editors look for fonts in their resources.
 CObjectPtr CCopyPass::Indirect(const CObjectPtr& object) {
     const CObjectPtr representative = m_redundantObjects.GetRepresentative(object);
     CObjectPtr copy = m_images.OptimizeImage(representative);
+    const bool isRewritten = !copy && m_options.RewritesContent() &&
+                             representative["Subtype"].IsName("Form") && representative.IsStream() &&
+                             (!m_isInAppearance || !representative["Resources"]);
+    if (isRewritten) copy = m_content.CopyForm(representative);
     if (!copy) copy = CDocumentCopier::Indirect(representative);
     if (copy && representative != object)
         GetTarget().GetCopyMap().SetMappedNumber(object.GetFile(), object.GetObjNumber(),
@@ -93,9 +99,13 @@ CObjectPtr CCopyPass::Dictionary(const CObjectPtr& dictionary) {
 
 CObjectPtr CCopyPass::DictEntry(const CObjectPtr& dictionary, std::string_view key, const CObjectPtr& value) {
     if (!m_hasChosenKeys && IsLeftOut(dictionary, key)) return {};
+    if (key == "Annots" && dictionary == m_page) return CopyAnnotations(value);
+    const bool isAppearance = !m_hasChosenKeys && key == "AP";
     m_opensChosenKeys =
         !m_hasChosenKeys && !value.IsName() && !value.IsNumber() && HoldsChosenKeys(key) && !value.IsStream();
+    const bool outer = std::exchange(m_isInAppearance, m_isInAppearance || isAppearance);
     CObjectPtr copy = CDocumentCopier::DictEntry(dictionary, key, value);
+    m_isInAppearance = outer;
     m_opensChosenKeys = false;
     return copy;
 }
@@ -111,8 +121,52 @@ bool CCopyPass::CopyInfo() {
 }
 
 bool CCopyPass::CopyPage(int number) {
-    m_page = GetInput().GetPageTree()->GetPage(number);
+    if (number == 1) PreparePages();
+    const CPage page = GetInput().GetPage(number);
+    m_page = page.GetObject();
+    m_annotations = SortAnnotations(page);
     return CDocumentCopier::CopyPage(number);
+}
+
+// What refers to an annotation that goes, on any page, must not bring it along.
+void CCopyPass::PreparePages() {
+    m_gone = GetTarget().NewObject();
+    for (int number = 1; number <= GetInput().GetPageCount(); ++number) {
+        const CPage page = GetInput().GetPage(number);
+        m_content.AddPage(page);
+        const CPageAnnotations annotations = SortAnnotations(page);
+        for (const CObjectPtr& annotation : annotations.gone)
+            if (const std::uint32_t old = annotation.GetObjNumber())
+                GetTarget().GetCopyMap().SetMappedNumber(&GetSource(), old, m_gone.GetObjNumber());
+        for (int i = 0; i < annotations.signatures; ++i) BSE::ReportError(m_errors, PDF_OPT_W_RMSIGANNOT);
+    }
+}
+
+CPageAnnotations CCopyPass::SortAnnotations(const CPage& page) const {
+    // Fields without a form are no signatures either.
+    if (!IsStripped(eStripForms | eStripLinks | eStripAnnots) && !GetInput().GetAcroForm()) return {};
+    return {GetInput(), page, m_options, m_analysis};
+}
+
+CObjectPtr CCopyPass::CopyAnnotations(const CObjectPtr& annotations) {
+    if (m_annotations.gone.empty()) return CDocumentCopier::DictEntry(m_page, "Annots", annotations);
+    if (m_annotations.kept.empty()) return {};
+    const CObjectPtr kept = Make<CArrayObject>();
+    for (const int i : m_annotations.kept) kept.Add(ArrElement(annotations, i, annotations[i]));
+    return kept;
+}
+
+void CCopyPass::CopyPageContent(const CObjectPtr& source, const CObjectPtr& page) {
+    if (m_options.RewritesContent() || !m_annotations.flattened.empty())
+        m_content.WritePage(CPage(source, &GetInput()), page, m_annotations.flattened);
+    else
+        CDocumentCopier::CopyPageContent(source, page);
+}
+
+bool CCopyPass::CopyCatalog() {
+    if (!CDocumentCopier::CopyCatalog()) return false;
+    m_content.Finish();
+    return true;
 }
 
 bool CCopyPass::IsLeftOut(const CObjectPtr& dictionary, std::string_view key) const {
@@ -139,21 +193,29 @@ void CCopyPass::CopyCatalogEntry(std::string_view key, const CObjectPtr& value) 
         CDocumentCopier::CopyCatalogEntry(key, value);
 }
 
+// A stripped form lives on in the widgets that couldn't become part of their page.
+bool CCopyPass::IsFieldKept(const CObjectPtr& field) const {
+    const CObjectPtr copy = GetTarget().GetCopyMap().FindMappedObject(field.GetFile(), field.GetObjNumber());
+    if (copy && copy == m_gone) return false;
+    return IsStripped(eStripForms) ? copy != nullptr : !IsSignedField(field);
+}
+
 // Without the fields that were signed. A form may also live in its XFA entry alone.
 CObjectPtr CCopyPass::CopyForm(const CObjectPtr& form) {
+    const bool isStripped = IsStripped(eStripForms);
     const CObjectPtr fields = form["Fields"];
     const CObjectPtr kept = Make<CArrayObject>();
     for (int i = 0; i < fields.GetSize(); ++i)
-        if (const CObjectPtr field = fields[i]; !IsSignedField(field)) kept.Add(ArrElement(fields, i, field));
-    if (kept.GetSize() == 0 && !form["XFA"]) {
-        if (fields.GetSize() > 0) BSE::ReportError(m_errors, PDF_OPT_W_RMSIGANNOT);
+        if (const CObjectPtr field = fields[i]; IsFieldKept(field)) kept.Add(ArrElement(fields, i, field));
+    if (kept.GetSize() == 0 && (isStripped || !form["XFA"])) {
+        if (fields.GetSize() > 0 && !isStripped) BSE::ReportError(m_errors, PDF_OPT_W_RMSIGANNOT);
         return {};
     }
     const CObjectPtr copy = Make<CDictionaryObject>();
     for (const auto& [key, value] : Entries(form)) {
         if (key == "Fields")
             copy.AddEntry(key, kept);
-        else if (key != "SigFlags")
+        else if (key != "SigFlags" && !(isStripped && key == "XFA"))
             copy.AddEntry(key, DictEntry(form, key, value));
     }
     return copy;

@@ -2,8 +2,10 @@
 #pragma once
 
 #include "optimizer/analysis.h"
+#include "optimizer/contentpass.h"
 #include "optimizer/imagepass.h"
 #include "optimizer/options.h"
+#include "optimizer/pageannotations.h"
 #include "optimizer/redundantobjects.h"
 #include "pdf/document/documentcopier.h"
 
@@ -17,8 +19,9 @@ class CCopyPass final : public CDocumentCopier {
 public:
     CCopyPass(CDocument& input, CDocument& output, const COptions& options, const CAnalysis& analysis,
               const CRedundantObjectOptimizer& redundantObjects, BSE::IErrorContext* errors)
-        : CDocumentCopier(input, output), m_options(options), m_redundantObjects(redundantObjects),
-          m_errors(errors), m_images(*this, output, options, analysis) {}
+        : CDocumentCopier(input, output), m_options(options), m_analysis(analysis),
+          m_redundantObjects(redundantObjects), m_errors(errors), m_images(*this, output, options, analysis),
+          m_content(input, output, *this, options, analysis, m_images, redundantObjects) {}
 
 private:
     CObjectPtr Indirect(const CObjectPtr& object) override;
@@ -27,18 +30,29 @@ private:
                          const CObjectPtr& value) override;
     bool CopyInfo() override;
     bool CopyPage(int number) override;
+    void CopyPageContent(const CObjectPtr& source, const CObjectPtr& page) override;
+    bool CopyCatalog() override;
     void CopyCatalogEntry(std::string_view key, const CObjectPtr& value) override;
 
     [[nodiscard]] bool IsStripped(std::uint32_t parts) const { return (m_options.strip & parts) != 0; }
     [[nodiscard]] bool IsLeftOut(const CObjectPtr& dictionary, std::string_view key) const;
+    void PreparePages();
+    [[nodiscard]] CPageAnnotations SortAnnotations(const CPage& page) const;
+    [[nodiscard]] CObjectPtr CopyAnnotations(const CObjectPtr& annotations);
+    [[nodiscard]] bool IsFieldKept(const CObjectPtr& field) const;
     [[nodiscard]] CObjectPtr CopyForm(const CObjectPtr& form);
     [[nodiscard]] CObjectPtr CopyThreads(const CObjectPtr& threads);
 
     const COptions& m_options;
+    const CAnalysis& m_analysis;
     const CRedundantObjectOptimizer& m_redundantObjects;
     BSE::IErrorContext* m_errors;
     CImagePass m_images;
-    CObjectPtr m_page; // the one being copied
+    CContentPass m_content;
+    CObjectPtr m_page;              // the one being copied
+    CPageAnnotations m_annotations; // its
+    CObjectPtr m_gone; // null, as an object of the output: what stands for annotations that are gone
+    bool m_isInAppearance = false;
     // The document has chosen the keys of the dictionary being copied; of the next one that is met.
     bool m_hasChosenKeys = false;
     bool m_opensChosenKeys = false;

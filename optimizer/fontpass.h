@@ -29,6 +29,8 @@ public:
     // Whether the options or requests ask for anything. Nothing changes fonts yet.
     [[nodiscard]] bool IsNeeded() const { return false; }
     void Run() {}
+    // After Run: a font that was embedded no longer is. No PDF/A file may be like that.
+    [[nodiscard]] bool HasUnembeddedFonts() const { return false; }
 
 private:
     [[maybe_unused]] CDocument& m_document;

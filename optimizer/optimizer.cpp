@@ -8,6 +8,14 @@
 #include "pdf/core/error.h"
 
 namespace PDF {
+namespace {
+
+void DropPDFA(CVersion& version) {
+    const CVersion::Number number = version.GetVersion();
+    version.SetVersion(number.major, number.minor);
+}
+
+} // namespace
 
 bool COptimizer::Open(BSE::CByteStreamPtr stream, const CTextString& password) {
     Close();
@@ -42,7 +50,9 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
             fonts.Run();
         }
         CCopyPass copy(m_input, m_output, m_options, m_analysis, m_redundantObjects, m_errors);
-        copy.SetVersion(GetOutputVersion());
+        CVersion version = GetOutputVersion();
+        if (fonts.HasUnembeddedFonts()) DropPDFA(version);
+        copy.SetVersion(version);
         copy.SetLinearize(m_options.linearize);
         for (const auto& [key, value] : m_infoEntries) copy.SetInfoEntry(key, value);
         return copy.SaveAs(std::move(stream), protection);
@@ -129,16 +139,19 @@ void COptimizer::FindRedundantObjects() {
         m_redundantObjects.Clear();
 }
 
-// A claim of PDF/A must not outlive what it rests on: the metadata that make it, the output intents, and for
-// level A the structure tree.
+// A claim of PDF/A must not outlive what it rests on: the metadata that make it, the output intents with
+// colours that they describe, and for level A the structure tree.
 CVersion COptimizer::GetOutputVersion() {
     CVersion version = m_input.GetVersion();
     const CVersion::Number least = m_leastVersion.GetVersion();
     version.SetMinVersion(least.major, least.minor);
     if (!version.IsPDFA()) return version;
-    const CVersion::Number number = version.GetVersion();
-    if ((m_options.strip & (eStripMetadata | eStripOutputIntents)) != 0)
-        version.SetVersion(number.major, number.minor);
+    const bool hasOtherColors = (m_options.colorConversion == eConvRGB &&
+                                 m_input.GetOutputIntent() != TColorSpaceFamily::DeviceRGB) ||
+                                (m_options.colorConversion == eConvCMYK &&
+                                 m_input.GetOutputIntent() != TColorSpaceFamily::DeviceCMYK);
+    if ((m_options.strip & (eStripMetadata | eStripOutputIntents)) != 0 || hasOtherColors)
+        DropPDFA(version);
     else if ((m_options.strip & eStripStructTree) != 0 &&
              version.GetConformance() == CVersion::Conformance::A)
         version.SetPDFA(version.GetPart(), CVersion::Conformance::B);

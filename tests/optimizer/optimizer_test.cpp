@@ -32,13 +32,14 @@ const std::vector<std::string> kWholeDocument = {
            "x"),
     "<</Type/StructTreeRoot/K 8 0 R>>",
     "<</Type/StructElem/S/P/P 7 0 R/Pg 3 0 R/K 0>>",
-    "<</Type/Annot/Subtype/Widget/FT/Tx/T(field)/Rect[0 0 1 1]/P 3 0 R>>",
+    "<</Type/Annot/Subtype/Widget/FT/Tx/T(field)/Rect[0 0 1 1]/P 3 0 R/AP<</N 13 0 R>>>>",
     Stream(
         "/Type/Metadata/Subtype/XML",
         "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
         "xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='1' pdfaid:conformance='A'/></rdf:RDF>"),
     "<</Type/Outlines/First 12 0 R/Last 12 0 R/Count 1>>",
     "<</Title(Item)/Parent 11 0 R/SE 8 0 R/A<</S/GoTo/D[3 0 R/Fit]/SD[8 0 R/Fit]>>>>",
+    Stream("/Subtype/Form/BBox[0 0 1 1]", "0 0 1 1 re f"),
 };
 
 CMemory Save(COptimizer& optimizer) {

@@ -1,0 +1,44 @@
+// Writes content again as the optimizer's other passes need it.
+#pragma once
+
+#include "optimizer/usedresources.h"
+#include "pdf/content/contentcopier.h"
+
+namespace PDF {
+
+class CContentPass;
+
+// Draws images the way that the image pass has left them, leaves out what can't be seen, and converts colours
+// when the options ask for it.
+class COptContentCopier final : public CContentCopier {
+public:
+    COptContentCopier(CContentPass& pass, CUsedResources& resources, BSE::CByteStreamPtr content,
+                      const BSE::CRect& box);
+
+    // Between Parse and Finish: ends what the content has left open. Other content may then follow.
+    void CloseAll();
+    // The old operators would show the same as the new ones.
+    [[nodiscard]] bool IsExact() const { return m_isExact; }
+    [[nodiscard]] bool UsesResources() const { return m_usesResources; }
+
+private:
+    void SetStrokeColorSpace(std::string_view name) override;
+    void SetFillColorSpace(std::string_view name) override;
+    void SetStrokeColor(const CColorValue& color, std::string_view pattern) override;
+    void SetFillColor(const CColorValue& color, std::string_view pattern) override;
+    void DoXObject(std::string_view name) override;
+    void DoForm(std::string_view name, const CObjectPtr& form) override;
+    void DoImage(std::string_view name, const CObjectPtr& image) override;
+    void CopyResource(std::string_view category, std::string_view name) override;
+
+    // No colour where the options leave them as they are.
+    [[nodiscard]] CColorValue Convert(const CPaint& paint);
+    void DrawWithin(const BSE::CRect& area, std::string_view name);
+
+    CContentPass& m_pass;
+    CUsedResources& m_resources;
+    bool m_isExact = true;
+    bool m_usesResources = false;
+};
+
+} // namespace PDF

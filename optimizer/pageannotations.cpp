@@ -1,0 +1,52 @@
+#include "optimizer/pageannotations.h"
+
+#include "pdf/annotations/widget.h"
+
+namespace PDF {
+namespace {
+
+enum class Fate { Keep, Flatten, Drop, DropSignature };
+
+std::uint32_t GetKind(const CAnnotation& annotation) {
+    if (annotation.IsWidget()) return eStripForms;
+    return annotation.IsLink() ? eStripLinks : eStripAnnots;
+}
+
+Fate Decide(const CAnnotation& annotation, const COptions& options, const CAnalysis& analysis) {
+    bool isStripped = (options.strip & GetKind(annotation)) != 0;
+    if (annotation.IsWidget()) {
+        const auto& widget = static_cast<const CWidgetAnnotation&>(annotation);
+        if (widget.GetFieldType() == FieldType::Signature) {
+            if (!options.flattenSignatureFields && isStripped) return Fate::Drop;
+            if (!options.flattenSignatureFields)
+                return widget.GetInheritableAttribute("V").IsDictionary() ? Fate::DropSignature : Fate::Keep;
+            isStripped = true;
+        }
+    }
+    if (!isStripped) return Fate::Keep;
+    if (!annotation.IsVisible()) return Fate::Drop;
+    return analysis.liveAnnotations.contains(annotation.GetObject().GetObjNumber()) ? Fate::Keep
+                                                                                    : Fate::Flatten;
+}
+
+} // namespace
+
+CPageAnnotations::CPageAnnotations(CDocument& document, const CPage& page, const COptions& options,
+                                   const CAnalysis& analysis) {
+    const CObjectPtr entries = page.GetObject()["Annots"];
+    for (int i = 0; i < entries.GetSize(); ++i) {
+        const CObjectPtr entry = entries[i];
+        if (!entry) continue;
+        CAnnotationPtr annotation = CAnnotation::Create(document, page, entry);
+        const Fate fate = annotation ? Decide(*annotation, options, analysis) : Fate::Keep;
+        if (fate == Fate::Keep) {
+            kept.push_back(i);
+            continue;
+        }
+        gone.push_back(entry);
+        if (fate == Fate::DropSignature) ++signatures;
+        if (fate == Fate::Flatten) flattened.push_back(std::move(annotation));
+    }
+}
+
+} // namespace PDF

@@ -1,0 +1,25 @@
+// What becomes of the annotations of a page.
+#pragma once
+
+#include "optimizer/analysis.h"
+#include "optimizer/options.h"
+#include "pdf/annotations/annotation.h"
+
+#include <vector>
+
+namespace PDF {
+
+// Annotations whose kind is stripped become part of the page, as they look on the screen; hidden ones go.
+// Signatures don't survive a change of the document.
+struct CPageAnnotations {
+    CPageAnnotations() = default;
+    CPageAnnotations(CDocument& document, const CPage& page, const COptions& options,
+                     const CAnalysis& analysis);
+
+    std::vector<int> kept; // their places in the page's array
+    std::vector<CAnnotationPtr> flattened;
+    std::vector<CObjectPtr> gone; // those flattened included
+    int signatures = 0;           // among the ones gone, though nobody asked for it
+};
+
+} // namespace PDF

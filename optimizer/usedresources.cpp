@@ -1,0 +1,91 @@
+#include "optimizer/usedresources.h"
+
+#include "pdf/core/file.h"
+
+namespace PDF {
+namespace {
+
+// Glyphs, patterns and forms without resources of their own use those of the page.
+bool UsesResourcesOfOthers(const CObjectPtr& object) {
+    const bool hasContent = object["Subtype"].IsName("Type3") || object["PatternType"].GetInteger() == 1;
+    return hasContent && !object["Resources"];
+}
+
+} // namespace
+
+void CSharedResources::AddPage(const CPage& page) {
+    const CObjectPtr resources = page.GetResources();
+    const auto add = [&](const CObjectPtr& dictionary) {
+        if (const std::uint32_t number = dictionary.GetObjNumber()) ++m_pages[number];
+    };
+    add(resources);
+    for (const auto& [category, entries] : Entries(resources)) add(entries);
+}
+
+CObjectPtr CSharedResources::GetCounterpart(const CObjectPtr& dictionary) {
+    const std::uint32_t number = dictionary.GetObjNumber();
+    if (number == 0) return Make<CDictionaryObject>();
+    if (const auto found = m_pages.find(number); found != m_pages.end() && found->second == 1) {
+        m_pages.erase(found); // forms that the page draws may refer to it as well
+        return Make<CDictionaryObject>();
+    }
+    CObjectLock& lock = m_open[number];
+    if (!lock.GetObject()) {
+        lock = CObjectLock(m_objects.GetTarget().NewObject());
+        lock.GetObject()->SetValueObject(Make<CDictionaryObject>());
+    }
+    return lock.GetObject();
+}
+
+void CSharedResources::Finish() {
+    for (auto& [number, lock] : m_open) {
+        const CIndirectPtr dictionary = lock.GetObject();
+        lock.Release();
+        dictionary->Store();
+    }
+    m_open.clear();
+}
+
+CUsedResources::CUsedResources(CSharedResources& shared, const CObjectPtr& source)
+    : m_shared(shared), m_source(source), m_target(shared.GetCounterpart(source)) {
+    for (const std::string_view name : {"DefaultGray", "DefaultRGB", "DefaultCMYK"}) Use("ColorSpace", name);
+}
+
+CObjectPtr CUsedResources::GetEntries(std::string_view category) {
+    CObjectPtr entries = m_target[category];
+    if (!entries) {
+        entries = m_shared.GetCounterpart(m_source[category]);
+        m_target.AddEntry(category, entries);
+    }
+    return entries;
+}
+
+void CUsedResources::Use(std::string_view category, std::string_view name) {
+    const CObjectPtr object = m_source[category][name];
+    if (!object) return;
+    if (const CObjectPtr entries = GetEntries(category); !entries[name])
+        entries.AddEntry(name, m_shared.GetObjectCopier().Copy(object));
+    if (!m_isWhole && UsesResourcesOfOthers(object)) UseAll();
+}
+
+void CUsedResources::UseAll() {
+    if (m_isWhole) return;
+    m_isWhole = true;
+    for (const auto& [category, entries] : Entries(m_source))
+        for (const auto& [name, object] : Entries(entries)) Use(category, name);
+}
+
+// The source's names stay free: content that shares the dictionary may still use them.
+std::string CUsedResources::Add(std::string_view category, std::string_view prefix,
+                                const CObjectPtr& object) {
+    const CObjectPtr entries = GetEntries(category);
+    int number = entries.GetSize();
+    std::string name;
+    do {
+        name = std::string(prefix) + std::to_string(number++);
+    } while (entries[name] || m_source[category][name]);
+    entries.AddEntry(name, object);
+    return name;
+}
+
+} // namespace PDF

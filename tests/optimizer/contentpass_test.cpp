@@ -1,0 +1,162 @@
+#include "optimizer/optimizer.h"
+
+#include "base/errorcodes.h"
+#include "base/errorhandlers.h"
+#include "tests/pdf/core/memoryfile.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+using namespace PDF;
+
+namespace {
+
+std::string Stream(const std::string& entries, const std::string& data) {
+    return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
+}
+
+std::string Form(const std::string& entries, const std::string& data) {
+    return Stream("/Subtype/Form/BBox[0 0 9 9]" + entries, data);
+}
+
+// Longer than what is written for it, so that the new content is taken.
+std::string Wordy(const std::string& content) {
+    return std::string(400, '\n') + content;
+}
+
+// Objects 1 and 2 are the catalog and the root of the pages; the pages follow, then everything else.
+class CSaved {
+public:
+    CSaved(const std::vector<std::string>& pages, const std::vector<std::string>& others,
+           const std::function<void(COptions&)>& setOptions, const std::string& catalog = {}) {
+        std::vector<std::string> objects{"<</Pages 2 0 R" + catalog + ">>", ""};
+        std::string kids;
+        for (const std::string& page : pages) {
+            objects.push_back("<</Type/Page/Parent 2 0 R" + page + ">>");
+            kids += std::to_string(objects.size()) + " 0 R ";
+        }
+        objects[1] = "<</Type/Pages/MediaBox[0 0 99 99]/Kids[" + kids + "]>>";
+        objects.insert(objects.end(), others.begin(), others.end());
+
+        m_errors.SetReportLevel(BSE::ReportLevel::RecordOnly);
+        COptimizer optimizer(&m_errors);
+        setOptions(optimizer.GetOptions());
+        EXPECT_TRUE(optimizer.Open(MakeMemory(SpellFile(objects))));
+        const auto output = BSE::MakeObject<BSE::CMemoryStream>();
+        EXPECT_TRUE(optimizer.SaveAs(output));
+        m_size = output->GetLength();
+        EXPECT_TRUE(m_document.Open(output));
+    }
+
+    [[nodiscard]] CDocument& GetDocument() { return m_document; }
+    [[nodiscard]] CObjectPtr GetPage(int number) { return m_document.GetPage(number).GetObject(); }
+    [[nodiscard]] std::string GetContent(int number) {
+        return ReadText(m_document.GetPage(number).GetContentStream());
+    }
+    [[nodiscard]] std::uint32_t GetLastCode() { return m_errors.GetLastCode(); }
+    [[nodiscard]] std::int64_t GetSize() const { return m_size; }
+
+private:
+    BSE::CAPIErrorHandler m_errors;
+    CDocument m_document;
+    std::int64_t m_size = 0;
+};
+
+void Rewrite(COptions& options) {
+    options.optimizeResources = true;
+}
+
+std::string ListNames(const CObjectPtr& dictionary) {
+    std::vector<std::string> names;
+    for (const auto& [name, value] : Entries(dictionary)) names.push_back(name);
+    std::ranges::sort(names);
+    std::string list;
+    for (const std::string& name : names) list += name + " ";
+    return list;
+}
+
+} // namespace
+
+// Pages 1 and 2 share everything, page 3 only the list of fonts.
+TEST(ContentPass, KeepsOfSharedResourcesWhatAnyPageUses) {
+    const auto text = [](const std::string& font) { return Wordy("BT /" + font + " 9 Tf (a) Tj ET"); };
+    CSaved saved({"/Resources 6 0 R/Contents 8 0 R", "/Resources 6 0 R/Contents 9 0 R",
+                  "/Resources<</Font 7 0 R/XObject<</X 11 0 R>>>>/Contents 10 0 R"},
+                 {"<</Font 7 0 R/ColorSpace<</DefaultRGB[/CalRGB<<>>]/CS0[/CalRGB<<>>]>>>>",
+                  "<</F1<</A 1>>/F2<</A 2>>/F3<</A 3>>/F4<</A 4>>>>", Stream("", text("F1")),
+                  Stream("", text("F2")), Stream("", text("F3")), Stream("/Subtype/Image", "x")},
+                 Rewrite);
+    EXPECT_EQ(saved.GetPage(1)["Resources"], saved.GetPage(2)["Resources"]);
+    EXPECT_EQ(saved.GetPage(1)["Resources"]["Font"], saved.GetPage(3)["Resources"]["Font"]);
+    EXPECT_EQ(ListNames(saved.GetPage(1)["Resources"]["Font"]), "F1 F2 F3 ");
+    EXPECT_EQ(ListNames(saved.GetPage(1)["Resources"]["ColorSpace"]), "DefaultRGB ");
+    EXPECT_EQ(ListNames(saved.GetPage(3)["Resources"]), "Font ");
+    EXPECT_EQ(saved.GetContent(2), "BT /F2 9 Tf (a)Tj ET ");
+}
+
+TEST(ContentPass, KeepsAllResourcesForWhatHasNoneOfItsOwn) {
+    struct Case {
+        std::string content;
+        std::string object;
+        std::string kept;
+    };
+    const std::string draws = "/GS1 gs 0 0 9 9 re f";
+    for (const auto& [content, object, kept] : {
+             Case{"/A Do", Form("", draws), "GS1 GS2 "},
+             Case{"/A Do", Form("", "0 0 9 9 re f"), ""},
+             Case{"/A Do", Form("/Resources<</ExtGState<</GS1<<>>>>>>", draws), ""},
+             Case{"/Pattern cs /A scn 0 0 9 9 re f", Stream("/PatternType 1", draws), "GS1 GS2 "},
+             Case{"BT /A 9 Tf (a) Tj ET", "<</Subtype/Type3/CharProcs<</a 6 0 R>>>>", "GS1 GS2 "},
+         }) {
+        CSaved saved({"/Resources<</ExtGState<</GS1<<>>/GS2<<>>>>/XObject<</A 5 0 R>>/Pattern<</A 5 0 R>>"
+                      "/Font<</A 5 0 R>>>>/Contents 4 0 R"},
+                     {Stream("", Wordy(content)), object, Stream("", "0 0 d0 " + draws)}, Rewrite);
+        EXPECT_EQ(ListNames(saved.GetPage(1)["Resources"]["ExtGState"]), kept) << object;
+    }
+}
+
+TEST(ContentPass, WritesFormsOnceAndLeavesOutWhatDrawsNothing) {
+    CSaved saved({"/Resources 5 0 R/Contents 4 0 R"},
+                 {Stream("", Wordy("/Full Do /Full Do /Empty Do /Self Do /Ring Do")),
+                  "<</XObject<</Full 6 0 R/Empty 7 0 R/Self 8 0 R/Ring 9 0 R/Back 10 0 R>>>>",
+                  Form("/Resources 5 0 R", Wordy("0 0 9 9 re f Q")), Form("/Resources 5 0 R", "/Tx BMC EMC"),
+                  Form("/Resources 5 0 R", "/Self Do"), Form("/Resources 5 0 R", "0 0 9 9 re f /Back Do"),
+                  Form("/Resources 5 0 R", "/Ring Do /Full Do")},
+                 Rewrite);
+    EXPECT_EQ(saved.GetContent(1), "/Full Do /Full Do /Ring Do ");
+    const CObjectPtr objects = saved.GetPage(1)["Resources"]["XObject"];
+    EXPECT_EQ(ReadText(objects["Full"].GetDecodedStream()), "0 0 9 9 re f ");
+    EXPECT_EQ(ListNames(objects), "Full Ring ");
+    const CObjectPtr back = objects["Ring"]["Resources"]["XObject"]["Back"];
+    EXPECT_EQ(ReadText(back.GetDecodedStream()), "/Full Do ");
+}
+
+// Content that many pages share would be written for each of them.
+TEST(ContentPass, NeverMakesContentLonger) {
+    const std::string page = "/Resources<<>>/Contents[6 0 R 7 0 R]";
+    std::string shared;
+    for (int i = 0; i < 500; ++i) shared += std::to_string(i * 7919 % 1000) + " 0 m 9 9 l S\n";
+    CSaved saved({page, page, page}, {Stream("", shared), Stream("", "0 0 9 9 re f")}, Rewrite);
+    EXPECT_EQ(saved.GetPage(1)["Contents"][0], saved.GetPage(3)["Contents"][0]);
+    EXPECT_LT(saved.GetSize(), static_cast<std::int64_t>(shared.size()) + 3000);
+
+    CSaved unreadable({"/Resources<</Font<</F 1>>>>/Contents 4 0 R"}, {Stream("/Filter/Unknown", "anything")},
+                      Rewrite);
+    EXPECT_EQ(ReadText(unreadable.GetPage(1)["Contents"].GetStream()), "anything");
+    EXPECT_TRUE(unreadable.GetPage(1)["Resources"]["Font"]["F"]);
+}
+
+TEST(ContentPass, ConvertsColorsButNoPatterns) {
+    const std::string content =
+        "1 0 0 RG /CS0 cs 0 0 9 9 re B .5 sc 0 0 9 9 re f /Pattern cs /P scn 0 0 9 9 re f";
+    CSaved saved({"/Resources<</ColorSpace<</CS0[/Indexed/DeviceRGB "
+                  "1<000000FFFFFF>]>>/Pattern<</P<</PatternType 2>>>>>>"
+                  "/Contents 4 0 R"},
+                 {Stream("", content)}, [](COptions& options) {
+                     options.optimizeResources = true;
+                     options.colorConversion = eConvCMYK;
+                 });
+    EXPECT_EQ(saved.GetContent(1).find("RG"), std::string::npos) << saved.GetContent(1);
+    EXPECT_EQ(ListNames(saved.GetPage(1)["Resources"]), "Pattern ");
+}
