@@ -56,6 +56,11 @@ const CStandardFont* FindStandardFont(std::u16string_view name) {
     return found != std::end(kAliases) && found->name == name ? &kFonts[found->font] : nullptr;
 }
 
+const CStandardFont* FindStandardFontByShortName(std::string_view name) {
+    const auto* const found = std::ranges::find(kFonts, name, &CStandardFont::shortName);
+    return found != std::end(kFonts) ? found : nullptr;
+}
+
 std::u16string_view RemoveSubsetTag(std::u16string_view name) {
     return name.size() > 7 && name[6] == u'+' ? name.substr(7) : name;
 }

@@ -31,6 +31,8 @@ struct CStandardFont {
 // By one of the names that are in use for it, as it is spelt there; null for other fonts. Take the tag of a
 // subset off first, if the font may be one.
 [[nodiscard]] const CStandardFont* FindStandardFont(std::u16string_view name);
+// The same by the short name that forms use for their resources, such as Helv.
+[[nodiscard]] const CStandardFont* FindStandardFontByShortName(std::string_view name);
 // "ABCDEF+Name" without its tag.
 [[nodiscard]] std::u16string_view RemoveSubsetTag(std::u16string_view name);
 // The one that looks most like a font of that name and with these flags of its descriptor (FontFlag).

@@ -1,9 +1,11 @@
 #include "pdf/annotations/annotation.h"
 
 #include "base/trace.h"
+#include "pdf/annotations/freetext.h"
 #include "pdf/annotations/icons.h"
 #include "pdf/annotations/line.h"
 #include "pdf/annotations/link.h"
+#include "pdf/annotations/shapebox.h"
 #include "pdf/annotations/shapes.h"
 #include "pdf/annotations/stamp.h"
 #include "pdf/annotations/textmarkup.h"
@@ -31,7 +33,7 @@ const CAnnotation::CSubtype CAnnotation::kSubtypes[] = {
     {"Link", AnnotationType::Link, CreateAs<CLinkAnnotation>},
     {"Popup", AnnotationType::Popup, CreateAs<CAnnotation>},
     {"Text", AnnotationType::Text, CreateAs<CTextAnnotation>},
-    {"FreeText", AnnotationType::FreeText, CreateAs<CMarkupAnnotation>},
+    {"FreeText", AnnotationType::FreeText, CreateAs<CFreeTextAnnotation>},
     {"Line", AnnotationType::Line, CreateAs<CLineAnnotation>},
     {"Square", AnnotationType::Square, CreateAs<CSquareAnnotation>},
     {"Circle", AnnotationType::Circle, CreateAs<CCircleAnnotation>},
@@ -130,20 +132,6 @@ CObjectPtr CAnnotation::GetDefaultResources() const {
 
 namespace {
 
-// Counter-clockwise, as far as the page is turned clockwise.
-CMatrix GetUprightTurn(int pageRotation) {
-    switch ((pageRotation % 360 + 360) % 360) {
-    case 90:
-        return {0, 1, -1, 0, 0, 0};
-    case 180:
-        return {-1, 0, 0, -1, 0, 0};
-    case 270:
-        return {0, -1, 1, 0, 0, 0};
-    default:
-        return {};
-    }
-}
-
 // Not of two sizes of which one is 0.
 bool IsScale(double scale) {
     return std::isfinite(scale) && scale != 0;
@@ -166,7 +154,7 @@ std::optional<CMatrix> CAnnotation::GetAppearanceMatrix() const {
     if (GetFlags() & eNoRotate) {
         // The upper left corner stays where it is on the page.
         matrix.Translate(rect.x1, rect.y2);
-        matrix.Concat(GetUprightTurn(m_page.GetRotate()));
+        matrix.Concat(GetTurn(NormalizeRotation(m_page.GetRotate())));
         matrix.Translate(-rect.x1, -rect.y2);
     }
     matrix.Concat({scaleX, 0, 0, scaleY, rect.x1 - scaleX * box.x1, rect.y1 - scaleY * box.y1});
@@ -243,6 +231,13 @@ CBorderStyle CAnnotation::GetBorderStyle() const {
     if (const CObjectPtr style = m_dictionary["BS"]) return ReadBorderStyle(style);
     if (const CObjectPtr border = m_dictionary["Border"]) return ReadBorder(border);
     return {};
+}
+
+CTextString CAnnotation::ReadText(const CObjectPtr& text) {
+    if (!text.IsStream()) return CTextString(text.GetString());
+    std::vector<unsigned char> bytes;
+    if (const BSE::CByteStreamPtr stream = text.GetDecodedStream()) stream->ReadToEnd(bytes);
+    return CTextString(CString(std::string(bytes.begin(), bytes.end())));
 }
 
 std::vector<CQuadrilateral> CAnnotation::GetQuadPoints() const {

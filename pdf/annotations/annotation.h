@@ -121,6 +121,8 @@ protected:
     // and nothing changed, without a form.
     bool SetAppearanceStream(const CObjectPtr& form, const std::optional<CRect>& rect = {});
 
+    // The text of a string or of a stream.
+    [[nodiscard]] static CTextString ReadText(const CObjectPtr& text);
     // Incomplete ones are left out.
     [[nodiscard]] std::vector<CQuadrilateral> GetQuadPoints() const;
 

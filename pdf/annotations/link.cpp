@@ -9,7 +9,7 @@ namespace {
 // The edge that is the lower one on a page turned clockwise.
 void DrawLowerEdge(CAPGenerator& content, const CRect& area, int rotation) {
     const CPoint corners[] = {{area.x1, area.y1}, {area.x2, area.y1}, {area.x2, area.y2}, {area.x1, area.y2}};
-    const int first = (rotation % 360 + 360) % 360 / 90;
+    const int first = NormalizeRotation(rotation) / 90;
     const CPoint& from = corners[first];
     const CPoint& to = corners[(first + 1) % 4];
     content.MoveTo(from.x, from.y);

@@ -23,14 +23,6 @@ CObjectPtr CMarkupAnnotation::GetOwnEntry(std::string_view key) const {
     return GetReplyType() == ReplyType::Group ? CObjectPtr() : GetObject()[key];
 }
 
-CTextString CMarkupAnnotation::GetRichContents() const {
-    const CObjectPtr text = GetOwnEntry("RC");
-    if (!text.IsStream()) return CTextString(text.GetString());
-    std::vector<unsigned char> bytes;
-    if (const BSE::CByteStreamPtr stream = text.GetDecodedStream()) stream->ReadToEnd(bytes);
-    return CTextString(CString(std::string(bytes.begin(), bytes.end())));
-}
-
 double CMarkupAnnotation::GetOpacity() const {
     return std::clamp(GetObject()["CA"].GetReal(1), 0.0, 1.0);
 }

@@ -18,7 +18,7 @@ public:
     // Of a member of a group these five are empty: the group's first annotation speaks for all.
     [[nodiscard]] CTextString GetTitle() const { return CTextString(GetOwnEntry("T").GetString()); }
     [[nodiscard]] CTextString GetSubject() const { return CTextString(GetOwnEntry("Subj").GetString()); }
-    [[nodiscard]] CTextString GetRichContents() const;
+    [[nodiscard]] CTextString GetRichContents() const { return ReadText(GetOwnEntry("RC")); }
     [[nodiscard]] CDate GetCreationDate() const { return CDate(GetOwnEntry("CreationDate")); }
     [[nodiscard]] CObjectPtr GetPopup() const { return GetOwnEntry("Popup"); }
 

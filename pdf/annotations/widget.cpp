@@ -1,6 +1,7 @@
 #include "pdf/annotations/widget.h"
 
 #include "base/trace.h"
+#include "pdf/annotations/shapebox.h"
 
 namespace PDF {
 namespace {
@@ -16,8 +17,7 @@ CColorValue ReadColor(const CObjectPtr& array) {
 } // namespace
 
 int CAppearanceCharacts::GetRotation() const {
-    const int rotation = GetObject()["R"].GetInteger() % 360;
-    return rotation % 90 ? 0 : (rotation + 360) % 360;
+    return NormalizeRotation(GetObject()["R"].GetInteger());
 }
 
 CColorValue CAppearanceCharacts::GetBackgroundColor() const {

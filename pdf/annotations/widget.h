@@ -5,6 +5,9 @@
 
 namespace PDF {
 
+class CAPGenerator;
+enum class Quadding : int;
+
 enum class FieldType : std::uint8_t { None, Button, Text, Choice, Signature };
 
 // What the dictionary under MK says about the look of a widget (ISO 32000-1, table 189).
@@ -15,6 +18,8 @@ public:
     [[nodiscard]] int GetRotation() const; // 0, 90, 180 or 270
     [[nodiscard]] CTextString GetCaption() const { return CTextString(GetObject()["CA"].GetString()); }
     [[nodiscard]] CObjectPtr GetIcon() const { return GetObject()["I"]; }
+    // How the caption stands to the icon; 0 for a caption alone.
+    [[nodiscard]] int GetTextPosition() const { return GetObject()["TP"].GetInteger(); }
     // No colour when there is none.
     [[nodiscard]] CColorValue GetBackgroundColor() const;
     [[nodiscard]] CColorValue GetBorderColor() const;
@@ -44,6 +49,20 @@ public:
     // A button whose state names no appearance shows the one for its value.
     [[nodiscard]] std::string GetAppearanceState() const override;
     [[nodiscard]] CObjectPtr GetDefaultResources() const override;
+    bool CreateAppearance() override;
+
+private:
+    [[nodiscard]] std::string GetDefaultAppearance() const;
+
+    // The steps of CreateAppearance, in widgetappearance.cpp.
+    bool CreateTextAppearance();
+    bool CreateChoiceAppearance();
+    bool CreatePushbuttonAppearance();
+    bool CreateCheckBoxAppearance();
+    bool ShowValue(const std::u16string& value);
+    bool ShowText(const std::u16string& value, Quadding quadding,
+                  const std::optional<CColorValue>& color = {});
+    void DrawFrame(CAPGenerator& content, const CRect& box) const;
 };
 
 } // namespace PDF

@@ -34,4 +34,12 @@ private:
 
 inline const std::string kForm = "<</Length 0/Subtype/Form>>\nstream\n\nendstream";
 
+// The content of a new appearance, without the white space at its end.
+[[nodiscard]] inline std::string Draw(CAnnotation& annotation) {
+    if (!annotation.CreateAppearance()) return "(can't be drawn)";
+    std::string content = ReadText(annotation.GetAppearanceStream().GetDecodedStream());
+    while (!content.empty() && std::isspace(static_cast<unsigned char>(content.back()))) content.pop_back();
+    return content;
+}
+
 } // namespace PDF

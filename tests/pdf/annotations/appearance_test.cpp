@@ -4,14 +4,6 @@ using namespace PDF;
 
 namespace {
 
-// The content of the appearance, without the blank at its end.
-std::string Draw(CAnnotation& annotation) {
-    if (!annotation.CreateAppearance()) return "(can't be drawn)";
-    std::string content = ReadText(annotation.GetAppearanceStream().GetDecodedStream());
-    while (!content.empty() && std::isspace(static_cast<unsigned char>(content.back()))) content.pop_back();
-    return content;
-}
-
 TEST(Appearances, DrawWhatTheAnnotationSays) {
     const struct {
         const char* annotation;

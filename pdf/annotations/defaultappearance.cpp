@@ -1,0 +1,114 @@
+#include "pdf/annotations/defaultappearance.h"
+
+#include "base/streams/memory.h"
+#include "base/unicode.h"
+#include "fonts/programs/standardfonts.h"
+#include "pdf/content/contentparser.h"
+#include "pdf/content/textencoder.h"
+
+#include <span>
+
+namespace PDF {
+namespace {
+
+BSE::CByteStreamPtr MakeStream(std::string_view text) {
+    return BSE::MakeObject<BSE::CMemoryStream>(
+        std::span(reinterpret_cast<const unsigned char*>(text.data()), text.size()));
+}
+
+class CDAParser final : public CContentParser {
+public:
+    CDAParser(CDocument& document, std::string_view operators)
+        : CContentParser(document, MakeStream(operators), {}, 0) {}
+
+    std::string fontName;
+    double fontSize = 0;
+    CFont* font = nullptr;
+    CColorValue color{0};
+
+private:
+    void SetFont(std::string_view name, double size) override {
+        fontName = name;
+        fontSize = size;
+        // The parser has a stand-in for fonts that are missing.
+        font = GetContext().resources.GetResource("Font", name) ? GetState().font : nullptr;
+    }
+    void SetFillColor(const CColorValue& value, std::string_view) override {
+        const CColorSpace* space = GetState().fill.space;
+        color = !space || space->IsDevice() ? value : space->ConvertColor(value, TPixelFormat::RGB);
+    }
+};
+
+// A font that the form has already. Readers show a field's text with it, too.
+class CFormFont final : public ITextFont {
+public:
+    explicit CFormFont(CFont& font) : m_font(font) {}
+
+    [[nodiscard]] CObjectPtr GetObject() const override { return m_font.GetObject(); }
+    [[nodiscard]] bool IsVertical() const override { return m_font.IsVertical(); }
+    [[nodiscard]] int FindCode(char16_t character) const override {
+        const IToUnicode* unicode = m_font.GetToUnicode();
+        if (unicode && unicode->HasUnicode())
+            if (const auto code = unicode->GetCode(character)) return *code;
+        const CEncoding* encoding = m_font.GetEncoding();
+        return encoding && encoding->HasUnicode() ? encoding->FindCode(character).value_or(-1) : -1;
+    }
+    [[nodiscard]] int FindProgramCode(char16_t code) const override { return code; }
+    [[nodiscard]] std::optional<std::uint32_t> GetGlyph(int code) const override {
+        const auto index = static_cast<std::size_t>(code);
+        if (m_font.IsEmbedded()) {
+            const std::span<const std::uint16_t> glyphs = m_font.GetGlyphMap();
+            if (index >= glyphs.size() || glyphs[index] == kNoGlyph) return std::nullopt;
+            return glyphs[index];
+        }
+        // What other readers put in its place has the characters of the standard fonts, at least.
+        const std::span<const std::string_view> names = m_font.GetGlyphNames();
+        if (index >= names.size() || !m_font.GetStandardFontSubstitute().GetWidth(names[index]))
+            return std::nullopt;
+        return code;
+    }
+    [[nodiscard]] double GetWidth(int code) const override {
+        return m_font.GetWidth(static_cast<std::uint32_t>(code)) * m_font.GetGlyphScale();
+    }
+    [[nodiscard]] std::string GetBytes(int code) const override {
+        const CEncoding* encoding = m_font.GetEncoding();
+        return encoding ? encoding->GetBytes(static_cast<std::uint16_t>(code)) : std::string();
+    }
+    void MarkUsed(int code) override { m_font.MarkUsedCode(static_cast<std::uint32_t>(code)); }
+
+private:
+    CFont& m_font;
+};
+
+const CStandardFont& FindStandardFont(const CDAParser& parser) {
+    if (parser.font) return parser.font->GetStandardFontSubstitute();
+    if (const CStandardFont* font = FindStandardFontByShortName(parser.fontName)) return *font;
+    return GetStandardFontSubstitute(ConvertToUnicode(parser.fontName), 0);
+}
+
+bool CanShow(const ITextFont& font, std::u16string text) {
+    std::erase(text, u'\n');
+    return !font.IsVertical() && EncodeText(font, {}, text, TTextInput::Unicode, false).isComplete;
+}
+
+} // namespace
+
+CDefaultAppearance::CDefaultAppearance(CDocument& document, std::string_view operators)
+    : m_document(document) {
+    CDAParser parser(document, operators);
+    CParserContext context(document, document.GetAcroForm()["DR"]);
+    (void)parser.Parse(context);
+    m_fontSize = parser.fontSize;
+    m_color = parser.color;
+    m_standardFont = &FindStandardFont(parser);
+    if (parser.font) m_font = std::make_unique<CFormFont>(*parser.font);
+}
+
+ITextFont* CDefaultAppearance::FindFont(const std::u16string& text) {
+    if (m_font && CanShow(*m_font, text)) return m_font.get();
+    ITextFont& font =
+        m_document.CreateStandardFont(*m_standardFont, m_standardFont->IsSymbolic() ? "" : "PDFDocEncoding");
+    return CanShow(font, text) ? &font : nullptr;
+}
+
+} // namespace PDF

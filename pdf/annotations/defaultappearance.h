@@ -1,0 +1,36 @@
+// How the text of fields and free text looks, unless something else says so (ISO 32000-1, 12.7.3.3).
+#pragma once
+
+#include "pdf/annotations/annotation.h"
+#include "pdf/fonts/textfont.h"
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+namespace PDF {
+
+struct CStandardFont;
+
+// A DA string, read.
+class CDefaultAppearance {
+public:
+    // The font's name is looked up in the resources of the document's form.
+    CDefaultAppearance(CDocument& document, std::string_view operators);
+
+    // 0 for one that suits the text.
+    [[nodiscard]] double GetFontSize() const { return m_fontSize; }
+    [[nodiscard]] const CColorValue& GetColor() const { return m_color; }
+    // A font that has all characters of the text, line feeds aside, and looks the same everywhere; null when
+    // there is none. It lives as long as this object and the document.
+    [[nodiscard]] ITextFont* FindFont(const std::u16string& text);
+
+private:
+    CDocument& m_document;
+    double m_fontSize = 0;
+    CColorValue m_color{0};
+    std::unique_ptr<ITextFont> m_font; // the form's own, if it has it
+    const CStandardFont* m_standardFont;
+};
+
+} // namespace PDF

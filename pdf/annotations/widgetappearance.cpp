@@ -1,0 +1,164 @@
+// The appearances of form fields.
+#include "base/trace.h"
+#include "fonts/programs/standardfonts.h"
+#include "pdf/annotations/defaultappearance.h"
+#include "pdf/annotations/fieldtext.h"
+#include "pdf/annotations/numberformat.h"
+#include "pdf/annotations/shapebox.h"
+#include "pdf/annotations/widget.h"
+
+namespace PDF {
+namespace {
+
+// In ZapfDingbats, in the middle of the box. Without a font size it takes up a share of that.
+void DrawMark(CAPGenerator& content, CDocument& document, const CRect& box, char16_t mark, double fontSize,
+              double share) {
+    ITextFont& font = document.CreateStandardFont(*FindStandardFont(u"ZapfDingbats"));
+    const double width = font.GetWidth(font.FindProgramCode(mark));
+    const double size =
+        fontSize > 0 ? fontSize : std::min(share * box.y2, share * box.x2 / std::max(width, 0.1));
+    content.SetFont(font, size);
+    content.BeginText();
+    content.SetTextPosition((box.x2 - width * size) / 2, (box.y2 - 0.65 * size) / 2);
+    content.ShowText({&mark, 1}, {}, TTextInput::ProgramCodes);
+    content.EndText();
+}
+
+} // namespace
+
+bool CWidgetAnnotation::CreateAppearance() {
+    switch (GetFieldType()) {
+    case FieldType::Text:
+        return CreateTextAppearance();
+    case FieldType::Choice:
+        return CreateChoiceAppearance();
+    case FieldType::Button:
+        return GetFieldFlags() & ePushbutton ? CreatePushbuttonAppearance() : CreateCheckBoxAppearance();
+    default:
+        return true;
+    }
+}
+
+bool CWidgetAnnotation::CreateTextAppearance() {
+    const CObjectPtr value = GetInheritableAttribute("V");
+    if (value && !value.IsString() && !value.IsStream()) return false;
+    const bool hasStyles =
+        (GetFieldFlags() & eRichText) && !GetInheritableAttribute("DS").GetString().IsEmpty();
+    if (hasStyles && value) return false;
+    std::u16string text = ReadText(value).GetUnicode();
+    if (GetFieldFlags() & ePassword) text.assign(text.size(), u'*');
+    return ShowValue(text);
+}
+
+bool CWidgetAnnotation::CreateChoiceAppearance() {
+    CObjectPtr value = GetInheritableAttribute("V");
+    if (value.IsArray()) {
+        if (value.GetSize() > 1) return false;
+        value = value[0];
+    }
+    // The field's value may be another one than people see.
+    for (const CObjectPtr& option : Elements(GetInheritableAttribute("Opt"))) {
+        if (option.GetSize() != 2 || !value || option[0].GetString() != value.GetString()) continue;
+        value = option[1];
+        break;
+    }
+    return ShowValue(ReadText(value).GetUnicode());
+}
+
+bool CWidgetAnnotation::ShowValue(const std::u16string& value) {
+    const auto quadding = static_cast<Quadding>(GetInheritableAttribute("Q").GetInteger());
+    const CObjectPtr format = GetInheritableAttribute("AA")["F"];
+    if (value.empty() || !format["S"].IsName("JavaScript")) return ShowText(value, quadding);
+
+    const std::u16string script = ReadText(format["JS"]).GetUnicode();
+    const auto number = FormatNumber(value, script.substr(0, script.find_first_of(u"\r\n")));
+    if (number) return ShowText(number->text, quadding, number->color);
+    BSE::Trace(BSE::TraceSeverity::Information, "PDF Annotation",
+               "Unable to perform JavaScript formatting action for Widget annotation.");
+    return false;
+}
+
+bool CWidgetAnnotation::CreatePushbuttonAppearance() {
+    const CAppearanceCharacts characts = GetAppearanceCharacts();
+    const bool showsIcon =
+        characts.GetIcon() && (characts.GetTextPosition() != 0 || characts.GetCaption().IsEmpty());
+    return !showsIcon && ShowText(characts.GetCaption().GetUnicode(), Quadding::Center);
+}
+
+bool CWidgetAnnotation::CreateCheckBoxAppearance() {
+    const std::string state = GetAppearanceState();
+    const bool isOn = !state.empty() && state != "Off";
+    // Most check boxes that are off have no appearance, and show nothing.
+    if (!isOn && GetObject()["AP"]["N"]) return true;
+
+    const CAppearanceCharacts characts = GetAppearanceCharacts();
+    const CRect box = GetUprightBox(GetRect(), characts.GetRotation());
+    CAPGenerator content(GetDocument(), box, GetTurn(characts.GetRotation()));
+    DrawFrame(content, box);
+    if (isOn) {
+        const bool isRadio = (GetFieldFlags() & eRadio) != 0;
+        const CTextString caption = characts.GetCaption();
+        const char16_t mark = !caption.IsEmpty() ? caption[0] : isRadio ? u'l' : u'4';
+        const CDefaultAppearance look(GetDocument(), GetDefaultAppearance());
+        content.SetFillColor(look.GetColor());
+        DrawMark(content, GetDocument(), box, mark, look.GetFontSize(), isRadio ? 0.5 : 0.9);
+    }
+    return SetAppearanceStream(content.FinishForm());
+}
+
+std::string CWidgetAnnotation::GetDefaultAppearance() const {
+    const CObjectPtr operators = GetInheritableAttribute("DA");
+    return operators.IsString() ? std::string(operators.GetString().GetBytes()) : "/Helv 0 Tf 0 g";
+}
+
+bool CWidgetAnnotation::ShowText(const std::u16string& value, Quadding quadding,
+                                 const std::optional<CColorValue>& color) {
+    const std::u16string text = CFieldText::CleanUp(value);
+    CDefaultAppearance look(GetDocument(), GetDefaultAppearance());
+    ITextFont* const font = look.FindFont(text);
+    if (!font) return false;
+
+    const int rotation = GetAppearanceCharacts().GetRotation();
+    const CRect box = GetUprightBox(GetRect(), rotation);
+    CAPGenerator content(GetDocument(), box, GetTurn(rotation));
+    DrawFrame(content, box);
+    if (!text.empty()) {
+        const std::uint32_t flags = GetFieldFlags();
+        const int cells = flags & eComb ? GetInheritableAttribute("MaxLen").GetInteger() : 0;
+        const CFieldText layout(*font, text);
+        const CRect inner = GetTextBox(box, GetBorderStyle());
+        content.SetFillColor(color.value_or(look.GetColor()));
+        content.BeginMarkedContent("Tx", {});
+        if (flags & eMultiline)
+            layout.DrawParagraphs(content, inner, look.GetFontSize(), quadding);
+        else if (cells > 0)
+            layout.DrawComb(content, box, look.GetFontSize(), cells);
+        else
+            layout.DrawLine(content, inner, look.GetFontSize(), quadding);
+        content.EndMarkedContent();
+    }
+    return SetAppearanceStream(content.FinishForm());
+}
+
+void CWidgetAnnotation::DrawFrame(CAPGenerator& content, const CRect& box) const {
+    const CAppearanceCharacts characts = GetAppearanceCharacts();
+    const CColorValue borderColor = characts.GetBorderColor();
+    const CColorValue background = characts.GetBackgroundColor();
+    if (borderColor.GetCount() == 0 && background.GetCount() == 0) return;
+
+    const CBorderStyle border = GetBorderStyle();
+    const CRect frame = borderColor.GetCount() > 0 ? Grow(box, -border.width / 2) : box;
+    content.SetFillColor(background);
+    content.SetStrokeColor(borderColor);
+    content.SetBorder(border);
+    const std::uint32_t flags = GetFieldType() == FieldType::Button ? GetFieldFlags() : 0;
+    if ((flags & eRadio) && !(flags & ePushbutton)) {
+        content.Circle(box.x2 / 2, box.y2 / 2, std::min(frame.x2 - frame.x1, frame.y2 - frame.y1) / 2);
+        content.ClosePath();
+    } else {
+        content.Rectangle(frame.x1, frame.y1, frame.x2 - frame.x1, frame.y2 - frame.y1);
+    }
+    content.Paint();
+}
+
+} // namespace PDF
