@@ -121,9 +121,12 @@ void COptContentAnalyzer::SetFillColor(const CColorValue&, std::string_view patt
     if (!pattern.empty()) AnalyzePattern(pattern, GetState().fill.pattern);
 }
 
-// Shadings have no content.
+// Patterns keep their place when the content that uses them moves. Shadings have no content.
 void COptContentAnalyzer::AnalyzePattern(std::string_view name, const CObjectPtr& pattern) {
-    if (pattern.IsStream()) AnalyzeCopied(name, pattern, pattern["Resources"], CMatrix(pattern["Matrix"]));
+    if (!pattern.IsStream()) return;
+    BSE::CTransformMatrix matrix = GetContext().state.ctm;
+    matrix.Concat(CMatrix(pattern["Matrix"]));
+    AnalyzeCopied(name, pattern, pattern["Resources"], matrix);
 }
 
 // Of a Type 3 font: all glyphs, shown or not. There are few, and they rarely use anything.
@@ -167,8 +170,8 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
     const CImage image(representative, m_analysis.document.GetColorSpaces());
     const std::int32_t width = image.GetWidth();
     const std::int32_t height = image.GetHeight();
-    const BSE::CPoint resolution = image.ComputeResolution(GetState().ctm);
-    const BSE::CRect box = GetVisibleBox(GetState().ctm);
+    const BSE::CTransformMatrix& place = GetState().ctm;
+    const BSE::CRect box = GetVisibleBox(place);
     const CImageRecord use{
         .page = m_place.page,
         .width = width,
@@ -177,8 +180,9 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         .x1 = GetLastSample(box.x2, width),
         .y0 = GetFirstSample(box.y1, height),
         .y1 = GetLastSample(box.y2, height),
-        .resolutionX = resolution.x,
-        .resolutionY = resolution.y,
+        // Of the image alone: by that of a finer mask, it would be scaled down too far.
+        .resolutionX = width * 72 / std::hypot(place.a, place.b),
+        .resolutionY = height * 72 / std::hypot(place.c, place.d),
         .isDrawnByCopies = m_place.isCopied,
     };
     const auto [record, isNew] = m_analysis.results.images.try_emplace(representative.GetObjNumber(), use);

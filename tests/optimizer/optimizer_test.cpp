@@ -235,6 +235,44 @@ TEST(Optimizer, SavesTheSameAgainAndHeedsChangedOptions) {
     EXPECT_EQ(WithoutDatesAndIds(Save(optimizer)), plain);
 }
 
+// What one save, or a list, has done to the input in memory doesn't reach the next one.
+TEST(Optimizer, SavesLikeANewOneWhateverCameBefore) {
+    const std::string font = "<</Type/Font/Subtype/TrueType/BaseFont/A/FontDescriptor ";
+    const std::string descriptor = "<</Type/FontDescriptor/FontName/A/FontFile2 ";
+    const std::string program = Stream("", "program");
+    const std::string file = SpellFile({
+        "<</Pages 2 0 R>>",
+        "<</Kids[3 0 R]>>",
+        "<</Type/Page/MediaBox[0 0 9 9]/Contents 10 0 R/Resources<</Font<</A 4 0 R/B 5 0 R>>>>"
+        "/Annots[<</Subtype/Square/Rect[1 1 5 5]/C[0 0 0]>>]>>",
+        font + "6 0 R/FirstChar 1>>",
+        font + "7 0 R>>",
+        descriptor + "8 0 R>>",
+        descriptor + "9 0 R>>",
+        program,
+        program,
+        Stream("", "BT /A 1 Tf (a) Tj /B 1 Tf (b) Tj ET"),
+    });
+    const auto open = [&file](COptimizer& optimizer) {
+        EXPECT_TRUE(optimizer.Open(MakeMemory(file)));
+        optimizer.SetMinVersion({1, 6});
+        optimizer.SetInfoEntry(u"Title", u"t");
+    };
+    COptimizer used(nullptr);
+    open(used);
+    EXPECT_TRUE(used.ListFonts(u"/dev/null"));
+    for (const int profile : {3, 0, 1, 5, 0}) {
+        COptimizer fresh(nullptr);
+        open(fresh);
+        for (COptimizer* const optimizer : {&fresh, &used}) {
+            optimizer->GetOptions().SetProfile(profile);
+            optimizer->GetOptions().linearize = false; // whose identifiers stand in two places
+        }
+        EXPECT_EQ(WithoutDatesAndIds(Save(used)), WithoutDatesAndIds(Save(fresh))) << profile;
+        EXPECT_TRUE(used.ListImages(u"/dev/null"));
+    }
+}
+
 TEST(Optimizer, SurvivesExceptions) {
     // Runs out of memory a little after the start.
     class CTightStream final : public BSE::CDelegateFilter {
