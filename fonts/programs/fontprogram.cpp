@@ -77,7 +77,7 @@ std::optional<OutlineFormat> CFontProgram::FindOutlineFormat(std::span<const std
     if (version == TTF::kTrueTypeVersion || version == TTF::kAppleVersion || version == kCollection)
         return OutlineFormat::TrueType;
     if (version >> 16 == kSegment || version >> 16 == kComment) return OutlineFormat::Type1;
-    if (IsCFF(version)) return OutlineFormat::CFF;
+    if (version == TTF::kOpenTypeVersion || IsCFF(version)) return OutlineFormat::CFF;
     return std::nullopt;
 }
 

@@ -87,7 +87,7 @@ public:
     // PostScript or full name `member`, and gives its first font when that is empty or unknown.
     [[nodiscard]] static std::unique_ptr<CFontProgram> Create(std::span<const std::uint8_t> data,
                                                               std::u16string_view member = {});
-    // What the first four bytes say; nothing for OpenType fonts, which may have either kind of outline.
+    // What the first four bytes say.
     [[nodiscard]] static std::optional<OutlineFormat> FindOutlineFormat(std::span<const std::uint8_t> start);
     virtual ~CFontProgram() = default;
 

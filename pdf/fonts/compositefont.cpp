@@ -2,6 +2,7 @@
 
 #include "base/trace.h"
 #include "base/unicode.h"
+#include "fonts/programs/sfntprogram.h"
 #include "platform/textencoding.h"
 
 #include <algorithm>
@@ -103,17 +104,21 @@ void CCIDFont::SetCodeCount(std::uint32_t count) {
     m_codeCount = std::clamp(count, GetCodeCount(), kMostCIDs);
 }
 
+// Only programs that number CIDs themselves do without a CIDToGIDMap. Readers heed it for OpenType fonts,
+// whatever the dictionary calls them.
+bool CCIDFont::UsesGlyphNumbers() const {
+    return m_type == FontType::TrueType || GetObject()["Subtype"].IsName("CIDFontType2") ||
+           dynamic_cast<const CSfntProgram*>(GetProgram());
+}
+
 const std::vector<std::uint16_t>* CCIDFont::GetCIDToGIDMap() const {
-    if (m_type != FontType::TrueType) return nullptr;
     if (!m_glyphs) {
         m_glyphs.emplace();
         const CObjectPtr map = GetObject()["CIDToGIDMap"];
-        const BSE::CByteStreamPtr stream = map.IsStream() ? map.GetDecodedStream() : nullptr;
-        std::vector<unsigned char> bytes(2 * kMostCIDs);
-        if (stream.IsValid())
-            bytes.resize(stream->ReadAll(bytes.data(), bytes.size()));
-        else
-            bytes.clear();
+        const BSE::CByteStreamPtr stream =
+            map.IsStream() && UsesGlyphNumbers() ? map.GetDecodedStream() : nullptr;
+        std::vector<unsigned char> bytes(stream.IsValid() ? 2 * kMostCIDs : 0);
+        if (stream.IsValid()) bytes.resize(stream->ReadAll(bytes.data(), bytes.size()));
         for (std::size_t i = 0; i + 1 < bytes.size(); i += 2)
             m_glyphs->push_back(static_cast<std::uint16_t>(bytes[i] << 8 | bytes[i + 1]));
     }

@@ -37,6 +37,7 @@ private:
 
     [[nodiscard]] double FindSpaceWidth() const override;
     [[nodiscard]] CMetrics& LoadWidths() const;
+    [[nodiscard]] bool UsesGlyphNumbers() const;
     // Null without a stream: CIDs are glyphs then.
     [[nodiscard]] const std::vector<std::uint16_t>* GetCIDToGIDMap() const;
 

@@ -1,0 +1,231 @@
+#include "base/unicode.h"
+#include "pdf/fonts/fontcache.h"
+#include "testobjects.h"
+#include "tests/fonts/formats/testfont.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+using namespace PDF;
+
+namespace {
+
+class Fonts : public testing::Test {
+protected:
+    Fonts() { file.Create(BSE::MakeObject<BSE::CMemoryStream>()); }
+
+    CObjectPtr MakeIndirect(std::string_view text) {
+        const CIndirectPtr object = file.NewObject();
+        object->SetValueObject(ParseObject(text));
+        return object;
+    }
+    std::string Refer(const CObjectPtr& object) { return std::to_string(object.GetObjNumber()) + " 0 R"; }
+
+    // With a program of the glyphs .notdef, A and B.
+    CObjectPtr MakeEmbeddedFont(std::string_view text, std::string_view descendant = "") {
+        const auto program =
+            CTestFont().AddSquare(100).AddSquare(200).AddSquare(300).Map(3, 1, {{'A', 1}, {'B', 2}}).Write();
+        const CObjectPtr font = MakeIndirect(text);
+        const CObjectPtr holder = descendant.empty() ? font : MakeIndirect(descendant);
+        const CObjectPtr descriptor = MakeIndirect("<</Flags 32>>");
+        descriptor.AddEntry(
+            "FontFile2",
+            MakeStreamObject(file, {reinterpret_cast<const char*>(program.data()), program.size()}));
+        holder.AddEntry("FontDescriptor", descriptor);
+        if (descendant.empty()) return font;
+        font.AddEntry("DescendantFonts", Make<CArrayObject>());
+        font["DescendantFonts"].Add(holder);
+        return font;
+    }
+
+    CFile file;
+    CFontCache fonts;
+};
+
+} // namespace
+
+TEST_F(Fonts, AreWhatTheirProgramIsAndElseWhatTheySay) {
+    const std::pair<std::string_view, FontType> cases[] = {{"<</Subtype/MMType1>>", FontType::Type1},
+                                                           {"<</Subtype/TrueType>>", FontType::TrueType},
+                                                           {"<</Subtype/Type3>>", FontType::Type3},
+                                                           {"<</Subtype/Other/BaseFont/A>>", FontType::Type1},
+                                                           {"<</Subtype/CIDFontType0>>", FontType::Unknown}};
+    for (const auto& [text, type] : cases) EXPECT_EQ(fonts.Get(ParseObject(text))->GetType(), type) << text;
+    EXPECT_FALSE(fonts.Get(ParseObject("<</Subtype/Other>>")));
+    EXPECT_FALSE(fonts.Get(ParseObject("[1]")));
+    EXPECT_EQ(fonts.Get(MakeEmbeddedFont("<</Subtype/Type1/BaseFont/A>>"))->GetType(), FontType::TrueType);
+
+    const CObjectPtr loop = MakeIndirect("<</Subtype/TrueType/DescendantFonts[]>>");
+    loop["DescendantFonts"].Add(loop);
+    const CFont* font = fonts.Get(loop);
+    EXPECT_TRUE(font->IsComposite());
+    EXPECT_FALSE(font->GetDescendant());
+    EXPECT_EQ(font->GetCodeCount(), 0x10000u);
+}
+
+TEST_F(Fonts, AreSharedByEqualDictionariesWhichChangeTogether) {
+    const CObjectPtr indirect = MakeIndirect("<</Subtype/Type1/BaseFont/A>>");
+    EXPECT_EQ(fonts.Get(indirect), fonts.Get(indirect));
+    const CObjectPtr one = ParseObject("<</Subtype/Type1/BaseFont/A>>");
+    const CObjectPtr two = ParseObject("<</Subtype/Type1/BaseFont/A>>");
+    EXPECT_FALSE(fonts.Find(two));
+    ASSERT_EQ(fonts.Get(one), fonts.Get(two));
+    fonts.Get(two)->SetEntry("BaseFont", Make<CNameObject>("B"));
+    EXPECT_EQ(one["BaseFont"].GetName(), "B");
+    EXPECT_EQ(two["BaseFont"].GetName(), "B");
+    // These have parts that one entry can't change in both places.
+    constexpr std::string_view kWhole = "<</Subtype/Type1/BaseFont/A/FontDescriptor<</Flags 32>>>>";
+    EXPECT_NE(fonts.Get(ParseObject(kWhole)), fonts.Get(ParseObject(kWhole)));
+}
+
+TEST_F(Fonts, KnowTheWidthsOfCodes) {
+    struct TCase {
+        std::string_view font;
+        std::uint32_t code;
+        double width;
+    };
+    const TCase cases[] = {
+        {"<</Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>", 'A', 667},
+        {"<</Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>", 1, 278},
+        {"<</Subtype/TrueType/BaseFont/Unknown-Bold/Encoding/WinAnsiEncoding>>", 'A', 722},
+        {"<</Subtype/Type1/FirstChar 65/Widths[500 600]/FontDescriptor<</MissingWidth 9>>>>", 66, 600},
+        {"<</Subtype/Type1/FirstChar 65/Widths[500 600]/FontDescriptor<</MissingWidth 9>>>>", 67, 9},
+        {"<</Subtype/Type1/FirstChar -1/Widths[500 600]>>", 0, 600},
+        {"<</Subtype/CIDFontType2/W[10 20 900 1[500 600]]>>", 2, 600},
+        {"<</Subtype/CIDFontType2/W[10 20 900 1[500 600]]>>", 20, 900},
+        {"<</Subtype/CIDFontType2/W[10 20 900 1[500 600]]/DW 7>>", 9, 7},
+        {"<</Subtype/CIDFontType2/W[10 20 900 1[500 600]]>>", 65535, 1000},
+        {"<</Subtype/CIDFontType2/W[-5 99999 3 20 10 4]>>", 65535, 3},
+    };
+    for (const auto& [text, code, width] : cases)
+        EXPECT_EQ(fonts.Get(ParseObject(text))->GetWidth(code), width) << text << code;
+
+    const CFont* vertical = fonts.Get(
+        ParseObject("<</Subtype/CIDFontType0/DW2[900 -900]/W2[5[-1 500 880 -2 400 880]10 20 -3 500 880]>>"));
+    for (const auto& [cid, width] : {std::pair{5u, -1.}, {6u, -2.}, {7u, -900.}, {20u, -3.}})
+        EXPECT_EQ(vertical->GetVerticalWidth(cid), width) << cid;
+}
+
+TEST_F(Fonts, EstimateTheSpaceBetweenWords) {
+    const std::pair<std::string_view, double> cases[] = {
+        {"<</Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>", 278},
+        {"<</Subtype/Type1/Widths[0 400 600]>>", 500},
+        {"<</Subtype/Type1/Widths[0]/FontDescriptor<</Flags 1>>>>", 600},
+        {"<</Subtype/Type3/FontMatrix[.01 0 0 .01 0 0]/Widths[0]>>", 27.8},
+        {"<</Subtype/Type3/FontMatrix[0 1 1 0 0 0]/Widths[0]>>", 278},
+        {"<</Subtype/CIDFontType2/DW 500>>", 500},
+        {"<</Subtype/CIDFontType2/W[1 3 100 4[500]]>>", 200},
+        {"<</Subtype/Type0/Encoding/Identity-V>>", 1000},
+    };
+    for (const auto& [text, width] : cases)
+        EXPECT_DOUBLE_EQ(fonts.Get(ParseObject(text))->GetSpaceWidth(), width) << text;
+}
+
+TEST_F(Fonts, AreSymbolicByFlagsNameOrEncoding) {
+    const std::pair<std::string_view, bool> cases[] = {
+        {"<</Subtype/TrueType/FontDescriptor<</Flags 36>>>>", false},
+        {"<</Subtype/TrueType/FontDescriptor<</Flags 4>>>>", true},
+        {"<</Subtype/TrueType/FontDescriptor<</Flags 4>>/Encoding/MacRomanEncoding>>", false},
+        {"<</Subtype/Type1/FontDescriptor<</Flags 4>>/Encoding/WinAnsiEncoding>>", true},
+        {"<</Subtype/Type1/BaseFont/ABCDEF+Symbol>>", true},
+        {"<</Subtype/Type1/BaseFont/Helvetica>>", false},
+        {"<</Subtype/Type1/BaseFont/Own>>", true},
+        {"<</Subtype/Type1/BaseFont/Own/Encoding/WinAnsiEncoding>>", false},
+    };
+    for (const auto& [text, isSymbolic] : cases)
+        EXPECT_EQ(fonts.Get(ParseObject(text))->IsSymbolic(), isSymbolic) << text;
+}
+
+TEST_F(Fonts, DecodeTheNamesOfEastAsianFonts) {
+    const CObjectPtr font = ParseObject("<</Subtype/Type0/Encoding/UniJIS-UCS2-H/DescendantFonts["
+                                        "<</Subtype/CIDFontType0/BaseFont/#96#be#92#a9"
+                                        "/CIDSystemInfo<</Ordering(Japan1)>>>>]>>");
+    EXPECT_EQ(fonts.Get(font)->GetNameW(), u"\u660E\u671D");
+}
+
+TEST_F(Fonts, RememberTheCodesOfShownText) {
+    CFont* simple = fonts.Get(ParseObject("<</Subtype/Type1/BaseFont/A>>"));
+    simple->MarkUsedText("b");
+    EXPECT_TRUE(simple->GetUsedCodes()['b']);
+
+    CFont* composite =
+        fonts.Get(MakeEmbeddedFont("<</Subtype/Type0/Encoding/UniJIS-UTF16-H>>",
+                                   "<</Subtype/CIDFontType2/CIDSystemInfo<</Ordering(Japan1)>>>>"));
+    EXPECT_EQ(composite->GetCodeCount(), 3u); // as many as the program has glyphs
+    composite->MarkUsedText({"\0A", 2});
+    EXPECT_TRUE(composite->GetUsedCodes().at(34));
+    EXPECT_EQ(composite->GetWidths().size(), 35u);
+    EXPECT_FALSE(composite->AreAllCodesUsed());
+    composite->MarkUsedText("\xDB\xFF\xDF\xFD"); // a character that Japan1 hasn't
+    EXPECT_TRUE(composite->AreAllCodesUsed());
+    EXPECT_FALSE(composite->MarkUsedGlyphs());
+}
+
+TEST_F(Fonts, MarkTheGlyphsOfUsedCodes) {
+    CFont* font = fonts.Get(MakeEmbeddedFont("<</Subtype/TrueType/Encoding/WinAnsiEncoding>>"));
+    font->MarkUsedText("B");
+    EXPECT_TRUE(font->MarkUsedGlyphs());
+    EXPECT_EQ(font->GetProgram()->GetUsedGlyphs(), (std::vector<bool>{false, false, true}));
+    font->MarkUsedText("C"); // which the program hasn't, as far as we can tell
+    EXPECT_FALSE(font->MarkUsedGlyphs());
+
+    const CObjectPtr mapped =
+        MakeEmbeddedFont("<</Subtype/Type0/Encoding/Identity-H>>", "<</Subtype/CIDFontType2>>");
+    mapped["DescendantFonts"][0].AddEntry("CIDToGIDMap", MakeStreamObject(file, {"\0\0\0\2\1\0\0", 7}));
+    CFont* composite = fonts.Get(mapped);
+    EXPECT_EQ(composite->GetCodeCount(), 3u);
+    EXPECT_EQ(composite->GetGlyphMap()[1], 2);
+    EXPECT_EQ(composite->GetGlyphMap()[2], 0); // there is no glyph 256
+}
+
+TEST_F(Fonts, MergeTheirPrograms) {
+    const auto makeSubset = [&](std::string_view letters) {
+        CFont* font = fonts.Get(MakeEmbeddedFont("<</Subtype/TrueType/Encoding/WinAnsiEncoding>>"));
+        font->MarkUsedText(letters);
+        EXPECT_TRUE(font->MarkUsedGlyphs());
+        EXPECT_TRUE(font->GetFontFile()->Subset(kUsedBySimple));
+        return font;
+    };
+    CFont* whole = makeSubset("AB");
+    CFont* part = makeSubset("A");
+    ASSERT_FALSE(part->GetProgram()->HasOutline(2));
+    ASSERT_TRUE(part->MergeFontProgram(*whole, kUsedBySimple));
+    EXPECT_EQ(whole->GetFontFile(), part->GetFontFile());
+    EXPECT_TRUE(part->GetProgram()->HasOutline(whole->GetGlyphMap()['B']));
+    EXPECT_FALSE(part->MergeFontProgram(*whole, kUsedBySimple)); // they have one already
+}
+
+TEST_F(Fonts, AreNamedAfterTheirSubset) {
+    CFont* simple = fonts.Get(MakeEmbeddedFont("<</Subtype/TrueType/BaseFont/ABCDEF+GHIJKL+Own>>"));
+    simple->SetSubsetName();
+    const std::string name(simple->GetObject()["BaseFont"].GetName());
+    EXPECT_EQ(name.substr(6), "+Own");
+    EXPECT_EQ(simple->GetDescriptor()->GetObject()["FontName"].GetName(), name);
+    EXPECT_EQ(BSE::ToUtf8(simple->GetProgram()->GetFontName()), name);
+    EXPECT_TRUE(simple->IsSubset());
+
+    for (const std::string subtype : {"CIDFontType0", "CIDFontType2"}) {
+        CFont* font = fonts.Get(MakeEmbeddedFont("<</Subtype/Type0/Encoding/Identity-H/BaseFont/Own>>",
+                                                 "<</BaseFont/Own/Subtype/" + subtype + ">>"));
+        font->SetSubsetName();
+        const std::string below(font->GetDescendant()->GetObject()["BaseFont"].GetName());
+        EXPECT_EQ(below.substr(6), "+Own");
+        EXPECT_EQ(font->GetObject()["BaseFont"].GetName(),
+                  subtype == "CIDFontType0" ? below + "-Identity-H" : below);
+    }
+}
+
+TEST_F(Fonts, WriteTheirProgramBack) {
+    CFont* font = fonts.Get(MakeEmbeddedFont("<</Subtype/TrueType/BaseFont/A>>"));
+    CFontFile* program = font->GetFontFile();
+    program->GetObject().AddEntry("Length2", Make<CIntegerObject>(1));
+    program->GetProgram()->SetFontName(u"Renamed");
+    ASSERT_TRUE(program->Write());
+    EXPECT_FALSE(program->GetObject()["Length2"]);
+    EXPECT_GT(program->GetObject()["Length1"].GetInteger(), 0);
+
+    CFontFile damaged(MakeStreamObject(file, "no font"));
+    EXPECT_FALSE(damaged.Write());
+    EXPECT_EQ(damaged.GetObject().GetStream()->GetLength(), 7);
+}
