@@ -71,15 +71,16 @@ bool ConvertImage(CCodec& input, CCodec& output, Compression compression) {
         }
     }
     const auto cms = isRGB ? CLibrary::GetLibrary().GetCMS(nullptr, false) : nullptr;
-    std::vector<unsigned char> row(input.GetRowSize()), pixels(std::size_t{image.width} * 4);
+    std::vector<unsigned char> row(input.GetRowSize()), pixels(std::size_t{image.width} * 4),
+        rgb(std::size_t{image.width} * 3);
     for (std::uint32_t y = 0; y < image.height; ++y) {
         if (!input.ReadRow(row.data())) return false;
         const unsigned char* from = isPlain ? row.data() : flattener.Convert(row.data());
         if (isRGB) {
             cms->GetCMYKToRGBTransform()->Transform(from, pixels.data(), image.width);
             for (std::size_t x = 0; x < image.width; ++x)
-                std::reverse_copy(&pixels[x * 4], &pixels[x * 4 + 3], &pixels[x * 3]);
-            from = pixels.data();
+                std::reverse_copy(&pixels[x * 4], &pixels[x * 4 + 3], &rgb[x * 3]);
+            from = rgb.data();
         }
         if (!output.WriteRow(from)) return false;
     }
