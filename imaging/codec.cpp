@@ -16,8 +16,9 @@ struct CFormat {
 
 constexpr CFormat kFormats[] = {
     {u".bmp", CreateBMPCodec},  {u".dib", CreateDIBCodec},  {u".jpg", CreateJPEGCodec},
-    {u".jpe", CreateJPEGCodec}, {u".tif", CreateTIFFCodec}, {u".pbm", CreatePNMCodec},
-    {u".pgm", CreatePNMCodec},  {u".pnm", CreatePNMCodec},  {u".ppm", CreatePNMCodec},
+    {u".jpe", CreateJPEGCodec}, {u".tif", CreateTIFFCodec}, {u".png", CreatePNGCodec},
+    {u".pbm", CreatePNMCodec},  {u".pgm", CreatePNMCodec},  {u".pnm", CreatePNMCodec},
+    {u".ppm", CreatePNMCodec},
 };
 
 // Pictures on a screen have this resolution. Nobody means less than the least one.

@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -49,40 +50,66 @@ bool ShowInfo(CCodec& input) {
     return isGood;
 }
 
-// Formats that can't hold an image get it without alpha and palette, with 8 bits, or as RGB.
+// CMYK and Lab pixels of 8 bits as RGB.
+class CRGBConverter {
+public:
+    explicit CRGBConverter(const CCodecImage& image)
+        : m_width(image.width), m_cms(CLibrary::GetLibrary().GetCMS(nullptr, false)), m_bgra(m_width * 4),
+          m_rgb(m_width * 3) {
+        if (image.colorModel != eCodecLab) return;
+        m_labProfile = m_cms->CreateLabProfile({0.9642, 1, 0.8249});
+        m_fromLab = m_cms->CreateTransform(*m_labProfile, TPixelFormat::Lab,
+                                           m_cms->GetDeviceProfile(TPixelFormat::RGB), TPixelFormat::BGRA);
+    }
+
+    const unsigned char* Convert(const unsigned char* from) {
+        if (m_fromLab) {
+            for (std::size_t i = 0; i < m_rgb.size(); ++i) m_rgb[i] = from[i] ^ (i % 3 == 0 ? 0 : 0x80);
+            m_fromLab->Transform(m_rgb.data(), m_bgra.data(), m_width);
+        } else {
+            m_cms->GetCMYKToRGBTransform()->Transform(from, m_bgra.data(), m_width);
+        }
+        for (std::size_t x = 0; x < m_width; ++x)
+            std::reverse_copy(&m_bgra[x * 4], &m_bgra[x * 4 + 3], &m_rgb[x * 3]);
+        return m_rgb.data();
+    }
+
+private:
+    std::size_t m_width;
+    std::shared_ptr<CCMS> m_cms;
+    CColorProfilePtr m_labProfile;
+    CColorTransformPtr m_fromLab;
+    std::vector<unsigned char> m_bgra, m_rgb;
+};
+
+// Formats that can't hold an image get it without alpha and palette and with 8 bits, or else as RGB.
 bool ConvertImage(CCodec& input, CCodec& output, Compression compression) {
     CCodecImage image = input.image;
     image.compression = compression;
-    CFlattener flattener(image);
     output.image = image;
-    const bool isPlain = output.StartImage();
-    bool isRGB = false;
-    if (!isPlain) {
-        image.colorModel = flattener.GetColorModel();
-        image.components = flattener.GetComponents();
+    std::optional<CFlattener> flattener;
+    std::optional<CRGBConverter> converter;
+    if (!output.StartImage()) {
+        flattener.emplace(image);
+        image.colorModel = flattener->GetColorModel();
+        image.components = flattener->GetComponents();
         image.bitsPerComponent = 8;
+        image.isAlphaAssociated = false;
         output.image = image;
         if (!output.StartImage()) {
-            isRGB = image.colorModel == eCodecCMYK;
+            if (image.colorModel != eCodecCMYK && image.colorModel != eCodecLab) return false;
+            converter.emplace(image);
             image.colorModel = eCodecRGB;
             image.components = 3;
             output.image = image;
-            if (!isRGB || !output.StartImage()) return false;
+            if (!output.StartImage()) return false;
         }
     }
-    const auto cms = isRGB ? CLibrary::GetLibrary().GetCMS(nullptr, false) : nullptr;
-    std::vector<unsigned char> row(input.GetRowSize()), pixels(std::size_t{image.width} * 4),
-        rgb(std::size_t{image.width} * 3);
+    std::vector<unsigned char> row(input.GetRowSize());
     for (std::uint32_t y = 0; y < image.height; ++y) {
         if (!input.ReadRow(row.data())) return false;
-        const unsigned char* from = isPlain ? row.data() : flattener.Convert(row.data());
-        if (isRGB) {
-            cms->GetCMYKToRGBTransform()->Transform(from, pixels.data(), image.width);
-            for (std::size_t x = 0; x < image.width; ++x)
-                std::reverse_copy(&pixels[x * 4], &pixels[x * 4 + 3], &rgb[x * 3]);
-            from = rgb.data();
-        }
-        if (!output.WriteRow(from)) return false;
+        const unsigned char* from = flattener ? flattener->Convert(row.data()) : row.data();
+        if (!output.WriteRow(converter ? converter->Convert(from) : from)) return false;
     }
     return output.EndImage();
 }
