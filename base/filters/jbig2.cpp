@@ -129,6 +129,8 @@ bool CJBIG2DecodeFilter::Open() {
         std::uint32_t value = 0;
         return JB2_Document_Get_Property(m_document, key, &value) < 0 ? 0 : value;
     };
+    m_parameters.PageCount = get(JB2_PROP_PAGE_COUNT);
+    if (m_parameters.Page != 1 && JB2_Document_Set_Page(m_document, m_parameters.Page - 1) < 0) return false;
     m_parameters.Width = get(JB2_PROP_WIDTH);
     m_parameters.Height = get(JB2_PROP_HEIGHT);
     m_parameters.XResolution = get(JB2_PROP_X_RESOLUTION) * 0.0254;

@@ -20,6 +20,8 @@ struct CJBIG2Parameters {
     std::uint32_t Height = 0;
     double XResolution = 300; // dots per inch, 0 for none
     double YResolution = 300;
+    std::uint32_t Page = 1;      // to decode, of a file with several
+    std::uint32_t PageCount = 0; // found by the decoder
 };
 
 // A warning or an error whose text comes from the codec.

@@ -31,7 +31,7 @@ enum JPXCheck : std::uint32_t {
 };
 
 struct CJPXParameters {
-    double XResolution = 0; // dots per inch, for the encoder; 0 for none
+    double XResolution = 0; // dots per inch; 0 for none
     double YResolution = 0;
     std::vector<unsigned char> Palette; // entry by entry, one byte for each channel
     std::uint32_t PaletteEntries = 0;   // 0 without a palette
@@ -44,6 +44,7 @@ struct CJPXParameters {
     JPXColorSpace ColorSpace = JPXColorSpace::Gray;
     std::array<std::int32_t, 6> LabRange = {0, 100, -100, 100, -100, 100}; // L, a, b, each from and to
     std::uint32_t Quality = 100;                                           // below 100 lossy
+    bool IsPlainJP2 = false; // for the encoder: JP2 in place of JPX, for more readers and fewer colour spaces
     bool HasOpacity = false;                                               // found by the decoder
     bool IsOpacityPremultiplied = false;
     std::uint32_t Checks = 0; // of JPXCheck

@@ -261,6 +261,10 @@ void CJPXDecodeFilter::Describe(CJPXParameters& parameters) const {
     parameters.BitsPerComponent = m_bits;
     parameters.Components = static_cast<std::uint32_t>(m_components.size());
     parameters.ColorSpace = FromCodec(GetProperty(JP2_PROP_COLOR_SPACE));
+    std::uint32_t vertical = 0, horizontal = 0;
+    JP2_Decompress_Get_Resolution(m_codec, &vertical, &horizontal, nullptr, 0, 0);
+    parameters.XResolution = horizontal;
+    parameters.YResolution = vertical;
     TakePalette(parameters);
     if (parameters.Checks & (kJPXBestColorSpecification | kJPXColorMethod | kJPXNoCIEJab))
         CheckColors(parameters);

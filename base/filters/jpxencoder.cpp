@@ -84,7 +84,7 @@ std::int32_t CCompression::SetImage() {
         {JP2_PROP_WIDTH, m_parameters.Width},
         {JP2_PROP_HEIGHT, m_parameters.Height},
         {JP2_PROP_BITS_PER_SAMPLE, m_parameters.BitsPerComponent},
-        {JP2_PROP_FILE_FORMAT, JP2_FORMAT_JPX},
+        {JP2_PROP_FILE_FORMAT, m_parameters.IsPlainJP2 ? JP2_FORMAT_JP2 : JP2_FORMAT_JPX},
     };
     if (m_parameters.ColorSpace != JPXColorSpace::Lab)
         properties.push_back({JP2_PROP_COLOR_SPACE, ToCodec(m_parameters.ColorSpace)});
