@@ -15,11 +15,12 @@ struct CFormat {
 };
 
 constexpr CFormat kFormats[] = {
-    {u".bmp", CreateBMPCodec},   {u".dib", CreateDIBCodec},  {u".jpg", CreateJPEGCodec},
-    {u".jpe", CreateJPEGCodec},  {u".tif", CreateTIFFCodec}, {u".png", CreatePNGCodec},
-    {u".jb2", CreateJBIG2Codec}, {u".jpx", CreateJPXCodec},  {u".jp2", CreateJP2Codec},
-    {u".eps", CreateEPSCodec},   {u".pbm", CreatePNMCodec},  {u".pgm", CreatePNMCodec},
-    {u".pnm", CreatePNMCodec},   {u".ppm", CreatePNMCodec},
+    {u".bmp", CreateBMPCodec},  {u".dib", CreateDIBCodec},  {u".jpg", CreateJPEGCodec},
+    {u".jpe", CreateJPEGCodec}, {u".tif", CreateTIFFCodec}, {u".png", CreatePNGCodec},
+    {u".gif", CreateGIFCodec},  {u".jif", CreateGIFCodec},  {u".jb2", CreateJBIG2Codec},
+    {u".jpx", CreateJPXCodec},  {u".jp2", CreateJP2Codec},  {u".eps", CreateEPSCodec},
+    {u".pbm", CreatePNMCodec},  {u".pgm", CreatePNMCodec},  {u".pnm", CreatePNMCodec},
+    {u".ppm", CreatePNMCodec},
 };
 
 // Pictures on a screen have this resolution. Nobody means less than the least one.
