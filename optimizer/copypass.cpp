@@ -107,7 +107,7 @@ CObjectPtr CCopyPass::DictEntry(const CObjectPtr& dictionary, std::string_view k
     CObjectPtr copy = CDocumentCopier::DictEntry(dictionary, key, value);
     m_isInAppearance = outer;
     m_opensChosenKeys = false;
-    return copy;
+    return copy == m_gone ? CObjectPtr() : copy;
 }
 
 bool CCopyPass::CopyInfo() {
@@ -205,10 +205,14 @@ CObjectPtr CCopyPass::CopyForm(const CObjectPtr& form) {
     const bool isStripped = IsStripped(eStripForms);
     const CObjectPtr fields = form["Fields"];
     const CObjectPtr kept = Make<CArrayObject>();
-    for (int i = 0; i < fields.GetSize(); ++i)
-        if (const CObjectPtr field = fields[i]; IsFieldKept(field)) kept.Add(ArrElement(fields, i, field));
+    bool hasSignatures = false;
+    for (int i = 0; i < fields.GetSize(); ++i) {
+        const CObjectPtr field = fields[i];
+        if (IsFieldKept(field)) kept.Add(ArrElement(fields, i, field));
+        hasSignatures |= IsSignedField(field);
+    }
     if (kept.GetSize() == 0 && (isStripped || !form["XFA"])) {
-        if (fields.GetSize() > 0 && !isStripped) BSE::ReportError(m_errors, PDF_OPT_W_RMSIGANNOT);
+        if (hasSignatures && !isStripped) BSE::ReportError(m_errors, PDF_OPT_W_RMSIGANNOT);
         return {};
     }
     const CObjectPtr copy = Make<CDictionaryObject>();

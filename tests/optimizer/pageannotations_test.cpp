@@ -1,0 +1,96 @@
+#include "base/errorcodes.h"
+#include "tests/optimizer/savedpages.h"
+
+using namespace PDF;
+
+namespace {
+
+constexpr std::uint32_t kAllAnnotations = eStripForms | eStripLinks | eStripAnnots;
+
+} // namespace
+
+TEST(PageAnnotations, BecomePartOfThePageWhenTheirKindIsStripped) {
+    struct Case {
+        std::string annotation;
+        std::uint32_t strip;
+        std::string_view fate; // kept, drawn or gone
+        std::uint32_t code = 0;
+    };
+    const std::string text = "/Subtype/Widget/FT/Tx";
+    const std::string unsignedField = "/Subtype/Widget/FT/Sig";
+    const std::string signedField = "/Subtype/Widget/Parent<</FT/Sig/V<</Filter/F>>>>";
+    for (const auto& [annotation, strip, fate, code] : {
+             Case{text, eStripLinks | eStripAnnots, "kept"},
+             Case{text, eStripForms, "drawn"},
+             Case{"/Subtype/Link", eStripForms | eStripAnnots, "kept"},
+             Case{"/Subtype/Link", eStripLinks, "drawn"},
+             Case{"/Subtype/Stamp", eStripForms | eStripLinks, "kept"},
+             Case{"/Subtype/Stamp", eStripAnnots, "drawn"},
+             Case{"/Subtype/Stamp/F 2", eStripForms | eStripLinks, "kept"}, // hidden
+             Case{"/Subtype/Stamp/F 36", eStripForms, "kept"},              // on paper only
+             Case{"/Subtype/Stamp/F 2", eStripAnnots, "gone"},
+             Case{unsignedField, 0, "kept"},
+             Case{unsignedField, eStripForms, "gone"},
+             Case{signedField, 0, "gone", PDF_OPT_W_RMSIGANNOT},
+             Case{signedField, eStripForms, "gone"},
+         }) {
+        CSaved saved(
+            {"/Resources<<>>/Contents 5 0 R/Annots[null 4 0 R]"},
+            {"<</Rect[10 20 19 29]/AP<</N 6 0 R>>" + annotation + ">>", Stream("", "1 w"),
+             Form("", "0 0 9 9 re f")},
+            [&](COptions& options) { options.strip = strip; }, "/AcroForm<</Fields[4 0 R]>>");
+        const bool isDrawn = saved.GetContent(1).find("1 0 0 1 10 20 cm /X0 Do") != std::string::npos;
+        const int count = static_cast<int>(saved.GetPage(1)["Annots"].GetSize());
+        EXPECT_EQ(isDrawn ? "drawn" : count > 0 ? "kept" : "gone", fate) << annotation << strip;
+        EXPECT_EQ(saved.GetPage(1)["Annots"] != nullptr, fate == "kept") << annotation << strip;
+        EXPECT_EQ(saved.GetLastCode(), code) << annotation << strip;
+    }
+}
+
+// Whatever the content has left open, or the layer that the annotation belongs to.
+TEST(PageAnnotations, AreDrawnWhereTheyWere) {
+    const std::string annotation =
+        "<</Subtype/Stamp/Rect[0 0 9 9]/AP<</N 5 0 R>>/OC<</Type/OCG/Name(layer)>>>>";
+    const std::string drawing = "/OC/MC0 BDC /X0 Do EMC";
+    struct Case {
+        std::string content;
+        std::string expected;
+    };
+    for (const auto& [content, expected] : {
+             Case{"q 2 0 0 2 0 0 cm Q", "q  q 2 0 0 2 0 0 cm Q Q " + drawing},
+             Case{"q 2 0 0 2 0 0 cm /A BMC 0 0 1 1 re f",
+                  "q q 2 0 0 2 0 0 cm /A BMC 0 0 1 1 re f EMC Q Q " + drawing},
+             Case{"2 0 0 2 0 0 cm Q 0 0 1 1 re f", "q 2 0 0 2 0 0 cm 0 0 1 1 re f Q " + drawing},
+         }) {
+        CSaved saved({"/Contents 4 0 R/Annots[" + annotation + "]"},
+                     {Stream("", content), Form("", "0 0 9 9 re f")},
+                     [](COptions& options) { options.strip = kAllAnnotations; });
+        std::string found = saved.GetContent(1);
+        EXPECT_EQ(found.substr(0, expected.size()), expected) << content;
+        EXPECT_TRUE(saved.GetPage(1)["Resources"]["Properties"]["MC0"]["Name"]);
+    }
+}
+
+// The array of contents belongs to both pages; only one has an annotation.
+TEST(PageAnnotations, LeaveOtherPagesAlone) {
+    std::string picture;
+    for (int i = 0; i < 300; ++i) picture += std::to_string(i * 7919 % 1000) + " 0 m 9 9 l S\n";
+    CSaved saved(
+        {"/Contents 5 0 R/Annots[<</Subtype/Link/Rect[0 0 9 9]/AP<</N 7 0 R>>>>]", "/Contents 5 0 R"},
+        {"[6 0 R]", Stream("", picture), Form("", "0 0 9 9 re f")},
+        [](COptions& options) { options.strip = kAllAnnotations; });
+    EXPECT_EQ(saved.GetPage(1)["Contents"].GetSize(), 3);
+    EXPECT_EQ(saved.GetPage(2)["Contents"].GetSize(), 1);
+    EXPECT_EQ(saved.GetPage(1)["Contents"][1], saved.GetPage(2)["Contents"][0]);
+}
+
+TEST(PageAnnotations, AreNotBroughtAlongByWhatRefersToThem) {
+    CSaved saved(
+        {"/Annots[4 0 R 5 0 R]"},
+        {"<</Subtype/Stamp/Rect[0 0 9 9]/AP<</N 6 0 R>>>>",
+         "<</Subtype/Widget/FT/Tx/T(t)/Rect[0 0 9 9]/Kin 4 0 R/AP<</N 6 0 R>>>>", Form("", "0 0 9 9 re f")},
+        [](COptions& options) { options.strip = eStripAnnots; }, "/AcroForm<</Fields[5 0 R]>>");
+    EXPECT_EQ(saved.GetPage(1)["Annots"].GetSize(), 1);
+    EXPECT_FALSE(saved.GetPage(1)["Annots"][0]["Kin"]);
+    EXPECT_TRUE(saved.GetDocument().GetAcroForm()["Fields"][0]["T"]);
+}
