@@ -16,8 +16,17 @@ std::uint64_t ChooseCapacity(const CByteStreamPtr& neighbour) {
     return size >= kBufferSize ? 65536 : std::max<std::uint64_t>(size, 1);
 }
 
-int WindowBits(FlateFormat format) {
-    return format == FlateFormat::Raw ? -MAX_WBITS : MAX_WBITS;
+int WindowBits(FlateFormat format, int bits = MAX_WBITS) {
+    return format == FlateFormat::Raw ? -bits : bits;
+}
+
+// The smallest window that still reaches from the end of the data to their start.
+int ChooseWindow(std::uint64_t size) {
+    constexpr int least = 9;
+    constexpr std::uint64_t reserve = 262; // what zlib keeps ahead
+    int bits = least;
+    while (bits < MAX_WBITS && (std::uint64_t{1} << bits) - reserve < size) ++bits;
+    return bits;
 }
 
 } // namespace
@@ -103,14 +112,17 @@ bool CFlateDecodeFilter::Recover() {
     return false;
 }
 
-CFlateEncodeFilter::CFlateEncodeFilter(CByteStreamPtr target, IErrorContext* context, FlateFormat format)
+CFlateEncodeFilter::CFlateEncodeFilter(CByteStreamPtr target, IErrorContext* context, FlateFormat format,
+                                       std::uint64_t size)
     : CEncodeFilter(std::move(target), context) {
     if (!m_inner.IsValid()) return;
     m_capacity = ChooseCapacity(m_inner);
     m_buffer = std::make_unique_for_overwrite<unsigned char[]>(m_capacity);
     m_zlib = std::make_unique<z_stream>();
-    m_result = deflateInit2(m_zlib.get(), Z_DEFAULT_COMPRESSION, Z_DEFLATED, WindowBits(format),
-                            MAX_MEM_LEVEL, Z_DEFAULT_STRATEGY);
+    const int window = ChooseWindow(size);
+    const int memory = MAX_MEM_LEVEL - (MAX_WBITS - window);
+    m_result = deflateInit2(m_zlib.get(), Z_DEFAULT_COMPRESSION, Z_DEFLATED, WindowBits(format, window),
+                            memory, Z_DEFAULT_STRATEGY);
     m_zlib->next_out = m_buffer.get();
     m_zlib->avail_out = static_cast<uInt>(m_capacity);
     if (m_result < 0) ReportError(m_context, std::make_unique<CFlateError>(m_result));

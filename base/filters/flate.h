@@ -47,7 +47,11 @@ private:
 
 class CFlateEncodeFilter final : public CEncodeFilter {
 public:
-    CFlateEncodeFilter(CByteStreamPtr target, IErrorContext* context, FlateFormat format = FlateFormat::Zlib);
+    static constexpr std::uint64_t kUnknownSize = UINT64_MAX;
+
+    // Whoever knows how much data will come says so: a little takes less memory and much less time then.
+    CFlateEncodeFilter(CByteStreamPtr target, IErrorContext* context, FlateFormat format = FlateFormat::Zlib,
+                       std::uint64_t size = kUnknownSize);
     ~CFlateEncodeFilter() override;
 
     [[nodiscard]] bool IsValid() const override { return m_result >= 0 && m_inner.IsValid(); }

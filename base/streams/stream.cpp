@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 
 namespace BSE {
 namespace {
@@ -27,18 +28,19 @@ template <typename T>
 bool IStreamBase<T>::CopyFrom(IStreamBase* source, std::uint64_t count, bool pad) {
     if (!source || !source->IsValid()) return false;
     if (count == 0) return true;
-    std::vector<T> block(std::clamp<std::uint64_t>(NegotiateSize(*source, *this), 1, count));
+    const std::uint64_t capacity = std::clamp<std::uint64_t>(NegotiateSize(*source, *this), 1, count);
+    const auto block = std::make_unique_for_overwrite<T[]>(capacity);
     while (count > 0) {
-        std::uint64_t size = std::min<std::uint64_t>(block.size(), count);
-        const std::uint64_t got = source->Read(block.data(), size);
+        std::uint64_t size = std::min(capacity, count);
+        const std::uint64_t got = source->Read(block.get(), size);
         if (got > 0) {
             size = got;
         } else {
             if (source->HasFailed()) return false;
             if (!pad) return true;
-            std::fill(block.begin(), block.end(), T{});
+            std::fill_n(block.get(), size, T{});
         }
-        if (!WriteAll(block.data(), size)) return false;
+        if (!WriteAll(block.get(), size)) return false;
         count -= size;
     }
     return true;

@@ -242,6 +242,22 @@ TEST(Flate, GivesAllThatACutStreamHolds) {
     }
 }
 
+// The second half repeats the first, so a window that is too short shows.
+TEST(Flate, CompressesNoWorseWhenItKnowsTheSize) {
+    std::mt19937 random(1);
+    for (std::size_t size = 2; size < 70000; size += size / 5 + 2) {
+        Bytes data(size);
+        for (std::size_t i = 0; i < size; ++i)
+            data[i] = i < size / 2 ? static_cast<unsigned char>(random()) : data[i - size / 2];
+        const MakeEncoder withSize = [&](CByteStreamPtr target) {
+            return CByteStreamPtr(new CFlateEncodeFilter(target, nullptr, FlateFormat::Zlib, size));
+        };
+        const Bytes coded = EncodeWith(withSize, data);
+        EXPECT_LE(coded.size(), EncodeWith(FlateEncoder(FlateFormat::Zlib), data).size()) << size;
+        EXPECT_EQ(DecodeWith(FlateDecoder(FlateFormat::Zlib), coded), data) << size;
+    }
+}
+
 TEST(Flate, GoesOnBehindDamageOrReportsIt) {
     const Bytes data = MixedData(2000, 100);
     Bytes coded = EncodeWith(FlateEncoder(FlateFormat::Zlib), data);
