@@ -1,8 +1,8 @@
 #include "optimizer/contentpass.h"
 
+#include "base/filters/flate.h"
 #include "common/depthguard.h"
 #include "optimizer/optcontentcopier.h"
-#include "pdf/core/filterfactory.h"
 #include "pdf/core/streamobject.h"
 
 #include <algorithm>
@@ -25,8 +25,8 @@ constexpr unsigned char kSave[] = {'q', ' '};
 struct CStoredData {
     explicit CStoredData(const BSE::CByteStreamPtr& data) : stream(data) {
         const auto target = BSE::MakeObject<BSE::CMemoryStream>();
-        CObjectPtr parameters;
-        const BSE::CByteStreamPtr encoder = CreateEncodeFilter(target, "FlateDecode", {}, parameters);
+        const BSE::CByteStreamPtr encoder = BSE::MakeObject<BSE::CFlateEncodeFilter>(
+            target, nullptr, BSE::FlateFormat::Zlib, data->GetLength());
         data->Rewind();
         encoder->CopyFrom(data.Get(), BSE::kToEnd);
         if (!encoder->Finish() || target->GetLength() + kFilterCost >= data->GetLength()) return;
