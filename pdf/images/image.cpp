@@ -205,13 +205,6 @@ void CImage::SetImageSubtype() {
     SetEntry("Subtype", {}, Make<CNameObject>("Image"));
 }
 
-BSE::CPoint CImage::ComputeResolution(const BSE::CTransformMatrix& matrix) const {
-    const CObjectPtr mask = GetMask();
-    const std::int32_t width = std::max(GetWidth(), mask.IsStream() ? mask["Width"].GetInteger() : 0);
-    const std::int32_t height = std::max(GetHeight(), mask.IsStream() ? mask["Height"].GetInteger() : 0);
-    return {width * 72 / std::hypot(matrix.a, matrix.b), height * 72 / std::hypot(matrix.c, matrix.d)};
-}
-
 // The samples with whatever a Decode array does to them.
 BSE::CByteStreamPtr CImage::GetColorSamples(CImageFormat& format) {
     format = GetFormat();

@@ -2,7 +2,6 @@
 // done to these.
 #pragma once
 
-#include "base/geometry.h"
 #include "pdf/color/colorspace.h"
 #include "pdf/images/compression.h"
 #include "pdf/images/pixelfilters.h"
@@ -103,9 +102,6 @@ public:
     [[nodiscard]] double GetResolutionY() const { return m_resolutionY; }
     void SetResolutionX(double resolution) { m_resolutionX = resolution; }
     void SetResolutionY(double resolution) { m_resolutionY = resolution; }
-    // That of the image, or of its mask if that is finer, where a matrix places it. Infinite along a side
-    // without length.
-    [[nodiscard]] BSE::CPoint ComputeResolution(const BSE::CTransformMatrix& matrix) const;
 
     // To 8 bits a component. True as well when there was nothing to do.
     bool ConvertToGray() { return ConvertTo(TColorSpaceFamily::DeviceGray); }

@@ -100,14 +100,3 @@ TEST(Images, KnowTheirCompression) {
         EXPECT_EQ(image.GetCompression(), compression) << entries;
     }
 }
-
-TEST(Images, AreAsFineAsTheFinerOfImageAndMask) {
-    CColorSpaceCache cache;
-    const auto compute = [&](const CObjectPtr& mask) {
-        CImage image(MakeStream("<</Width 300/Height 150>>", {}), cache);
-        image.SetMask(mask);
-        return image.ComputeResolution({0, 144, -72, 0, 5, 5}).x;
-    };
-    EXPECT_EQ(compute(Read("[0 1]")), 150);
-    EXPECT_EQ(compute(MakeStream("<</Width 600/Height 300>>", {})), 300);
-}
