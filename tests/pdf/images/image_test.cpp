@@ -4,6 +4,7 @@
 #include "base/filters/jpx.h"
 #include "tests/pdf/color/spaces.h"
 
+#include <cstdlib>
 #include <gtest/gtest.h>
 
 using namespace PDF;
@@ -81,6 +82,10 @@ TEST(Images, HandOutWholeRowsAsTheDictionaryHasThem) {
         EXPECT_EQ(samples.size(), format.GetRowSize() * static_cast<unsigned>(format.height));
         EXPECT_EQ(image.HasDecode(), item.hasDecode);
     }
+}
+
+TEST(Images, HaveTheColorsThatOtherProgramsSee) {
+    EXPECT_EQ(std::system("python3 " KALVEX_TEST_DIR "/judgesamples.py " KALVEX_BUILD_DIR "/samplestool"), 0);
 }
 
 TEST(Images, KnowTheirCompression) {
