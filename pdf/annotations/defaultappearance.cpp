@@ -59,7 +59,9 @@ public:
         if (m_font.IsEmbedded()) {
             const std::span<const std::uint16_t> glyphs = m_font.GetGlyphMap();
             if (index >= glyphs.size() || glyphs[index] == kNoGlyph) return std::nullopt;
-            return glyphs[index];
+            // Subsets keep the places of glyphs that they have lost.
+            const bool isBlank = m_font.GetUnicode(static_cast<std::uint32_t>(code)) <= u' ';
+            return isBlank || m_font.GetProgram()->HasOutline(glyphs[index]) ? glyphs[index] : 0;
         }
         // What other readers put in its place has the characters of the standard fonts, at least.
         const std::span<const std::string_view> names = m_font.GetGlyphNames();

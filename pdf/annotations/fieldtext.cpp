@@ -76,7 +76,7 @@ void CFieldText::DrawLine(CAPGenerator& content, const CRect& box, double fontSi
     }
     const double spare = std::max(0.0, GetHeight(box) - GetLineHeight(lines.size(), fontSize));
     const double baseline = GetFirstBaseline(box, fontSize, 0.32 * fontSize) - spare / 2;
-    Draw(content, box, lines, fontSize, baseline, quadding);
+    Draw(content, box, lines, fontSize, baseline, GetSideMargin(fontSize), quadding);
 }
 
 void CFieldText::DrawParagraphs(CAPGenerator& content, const CRect& box, double fontSize, Quadding quadding,
@@ -87,9 +87,18 @@ void CFieldText::DrawParagraphs(CAPGenerator& content, const CRect& box, double 
             fontSize += DoParagraphsFit(box, fontSize, headroom) ? step : -step;
         fontSize = std::clamp(fontSize, kLeastSize, kLargestParagraphSize);
     }
-    const std::vector<CLine> lines = BreakLines((GetWidth(box) - 2 * GetSideMargin(fontSize)) / fontSize);
+    double margin = GetSideMargin(fontSize);
+    std::vector<CLine> lines = BreakLines((GetWidth(box) - 2 * margin) / fontSize);
+    if (static_cast<double>(lines.size()) * kLeading * fontSize > GetHeight(box)) {
+        // The last lines would be lost. Many boxes are just as wide as their text.
+        std::vector<CLine> widerLines = BreakLines(GetWidth(box) / fontSize);
+        if (widerLines.size() < lines.size()) {
+            lines = std::move(widerLines);
+            margin = 0;
+        }
+    }
     Draw(content, box, lines, fontSize, GetFirstBaseline(box, fontSize, GetTopMargin(fontSize, headroom)),
-         quadding);
+         margin, quadding);
 }
 
 void CFieldText::DrawComb(CAPGenerator& content, const CRect& box, double fontSize, int cells) const {
@@ -151,15 +160,15 @@ bool CFieldText::DoParagraphsFit(const CRect& box, double fontSize, double headr
 }
 
 void CFieldText::Draw(CAPGenerator& content, const CRect& box, const std::vector<CLine>& lines,
-                      double fontSize, double baseline, Quadding quadding) const {
-    const double left = box.x1 + GetSideMargin(fontSize);
+                      double fontSize, double baseline, double margin, Quadding quadding) const {
+    const double left = box.x1 + margin;
     content.SetFont(m_font, fontSize);
     content.BeginText();
     for (const CLine& line : lines) {
         const double spare = GetWidth(box) - line.width * fontSize;
         double x = left;
         if (quadding == Quadding::Center) x = std::max(left, box.x1 + spare / 2);
-        if (quadding == Quadding::Right) x = std::max(left, box.x1 + spare - GetSideMargin(fontSize));
+        if (quadding == Quadding::Right) x = std::max(left, box.x1 + spare - margin);
         if (line.end > line.start) {
             content.SetTextPosition(x, baseline);
             content.ShowText(std::u16string_view(m_text).substr(line.start, line.end - line.start));

@@ -43,7 +43,7 @@ private:
     [[nodiscard]] CLine MakeLine(std::size_t start, std::size_t end) const;
     [[nodiscard]] bool DoParagraphsFit(const CRect& box, double fontSize, double headroom) const;
     void Draw(CAPGenerator& content, const CRect& box, const std::vector<CLine>& lines, double fontSize,
-              double baseline, Quadding quadding) const;
+              double baseline, double margin, Quadding quadding) const;
 
     ITextFont& m_font;
     std::u16string m_text;

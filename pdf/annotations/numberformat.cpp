@@ -97,6 +97,15 @@ private:
     std::u16string_view m_rest;
 };
 
+// Anything may stand around the digits, but between them only what groups them: 7/4/2021 is no number.
+bool IsNumber(std::u16string_view value) {
+    constexpr std::u16string_view kDigits = u"0123456789";
+    const std::size_t first = value.find_first_of(kDigits);
+    if (first == value.npos) return false;
+    value = value.substr(first, value.find_last_of(kDigits) - first);
+    return value.find_first_not_of(u"0123456789.,' \u00A0\u2019") == value.npos;
+}
+
 // Values that people typed have the mark of the format, those that a script computed always a point.
 double ReadValue(std::u16string_view value, const CNumberFormat& format) {
     const char16_t mark = value.find(format.GetDecimalMark()) != value.npos ? format.GetDecimalMark() : u'.';
@@ -129,7 +138,7 @@ std::u16string SpellNumber(std::int64_t scaled, const CNumberFormat& format) {
 
 std::optional<CFormattedNumber> FormatNumber(std::u16string_view value, std::u16string_view script) {
     const std::optional<CNumberFormat> format = CCallReader(script).Read();
-    if (value.empty() || !format) return std::nullopt;
+    if (!format || !IsNumber(value)) return std::nullopt;
 
     constexpr double kLargest = 9007199254740992; // 2^53: every smaller integer has a double of its own
     const double scaled = std::floor(ReadValue(value, *format) * std::pow(10.0, format->decimals) + 0.5);

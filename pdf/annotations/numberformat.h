@@ -15,7 +15,7 @@ struct CFormattedNumber {
 };
 
 // What a call of AFNumber_Format, the first line of a field's format script, makes of the value. Empty for
-// other scripts, and for numbers that it can't hold exactly.
+// other scripts, for what is no number, and for numbers that it can't hold exactly.
 [[nodiscard]] std::optional<CFormattedNumber> FormatNumber(std::u16string_view value,
                                                            std::u16string_view script);
 

@@ -34,7 +34,8 @@ public:
         ePassword = 1 << 13,
         eRadio = 1 << 15,
         ePushbutton = 1 << 16,
-        eMultiSelect = 1 << 21,
+        eCombo = 1 << 17,
+        eFileSelect = 1 << 20,
         eComb = 1 << 24,
         eRichText = 1 << 25,
     };
@@ -52,11 +53,21 @@ public:
     bool CreateAppearance() override;
 
 private:
+    struct CListItem {
+        std::u16string text;
+        bool isSelected;
+    };
+
     [[nodiscard]] std::string GetDefaultAppearance() const;
+    // 0 unless the text has a cell for each character.
+    [[nodiscard]] int GetCellCount() const;
+    [[nodiscard]] std::vector<CListItem> ReadList() const;
+    [[nodiscard]] std::size_t FindTopItem(const std::vector<CListItem>& items, double visibleItems) const;
 
     // The steps of CreateAppearance, in widgetappearance.cpp.
     bool CreateTextAppearance();
     bool CreateChoiceAppearance();
+    bool CreateListAppearance();
     bool CreatePushbuttonAppearance();
     bool CreateCheckBoxAppearance();
     bool ShowValue(const std::u16string& value);

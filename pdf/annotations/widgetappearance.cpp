@@ -7,6 +7,8 @@
 #include "pdf/annotations/shapebox.h"
 #include "pdf/annotations/widget.h"
 
+#include <unordered_set>
+
 namespace PDF {
 namespace {
 
@@ -31,7 +33,8 @@ bool CWidgetAnnotation::CreateAppearance() {
     case FieldType::Text:
         return CreateTextAppearance();
     case FieldType::Choice:
-        return CreateChoiceAppearance();
+        return (GetFieldFlags() & eCombo) || !GetInheritableAttribute("Opt") ? CreateChoiceAppearance()
+                                                                             : CreateListAppearance();
     case FieldType::Button:
         return GetFieldFlags() & ePushbutton ? CreatePushbuttonAppearance() : CreateCheckBoxAppearance();
     default:
@@ -48,6 +51,63 @@ bool CWidgetAnnotation::CreateTextAppearance() {
     std::u16string text = ReadText(value).GetUnicode();
     if (GetFieldFlags() & ePassword) text.assign(text.size(), u'*');
     return ShowValue(text);
+}
+
+bool CWidgetAnnotation::CreateListAppearance() {
+    constexpr double kUsualSize = 12;
+    constexpr double kLineHeight = 1.15; // in font sizes
+    const CColorValue kSelected{0.6, 0.75686, 0.8549};
+    const int rotation = GetAppearanceCharacts().GetRotation();
+    const CRect box = GetUprightBox(GetRect(), rotation);
+    CDefaultAppearance look(GetDocument(), GetDefaultAppearance());
+    const double fontSize = look.GetFontSize() > 0 ? look.GetFontSize() : kUsualSize;
+    const double height = kLineHeight * fontSize;
+
+    CAPGenerator content(GetDocument(), box, GetTurn(rotation));
+    DrawFrame(content, box);
+    CRect line = GetTextBox(box, GetBorderStyle());
+    const double bottom = line.y1;
+    const std::vector<CListItem> items = ReadList();
+    for (std::size_t i = FindTopItem(items, (line.y2 - bottom) / height); i < items.size(); ++i) {
+        line.y1 = line.y2 - height;
+        const std::u16string text = CFieldText::CleanUp(items[i].text);
+        ITextFont* const font = look.FindFont(text);
+        if (!font) return false;
+        if (items[i].isSelected) {
+            content.SetFillColor(kSelected);
+            content.Rectangle(line.x1, line.y1, line.x2 - line.x1, height);
+            content.Fill();
+        }
+        content.SetFillColor(look.GetColor());
+        CFieldText(*font, text).DrawLine(content, line, fontSize, Quadding::Left);
+        line.y2 = line.y1;
+        if (line.y2 <= bottom) break;
+    }
+    return SetAppearanceStream(content.FinishForm());
+}
+
+std::vector<CWidgetAnnotation::CListItem> CWidgetAnnotation::ReadList() const {
+    const CObjectPtr value = GetInheritableAttribute("V");
+    std::unordered_set<std::u16string> selected{ReadText(value).GetUnicode()};
+    for (const CObjectPtr& text : Elements(value)) selected.insert(ReadText(text).GetUnicode());
+    std::vector<CListItem> items;
+    for (const CObjectPtr& option : Elements(GetInheritableAttribute("Opt"))) {
+        const bool isPair = option.IsArray(); // of the field's value and what people see
+        items.push_back({ReadText(isPair ? option[1] : option).GetUnicode(),
+                         selected.contains(ReadText(isPair ? option[0] : option).GetUnicode())});
+    }
+    return items;
+}
+
+// The one that was at the top; or the first selected one, if that wouldn't be seen.
+std::size_t CWidgetAnnotation::FindTopItem(const std::vector<CListItem>& items, double visibleItems) const {
+    const auto count = static_cast<double>(items.size());
+    const double top = std::clamp<double>(GetInheritableAttribute("TI").GetInteger(), 0, count);
+    const auto first = items.begin() + static_cast<std::ptrdiff_t>(top);
+    const auto last = first + static_cast<std::ptrdiff_t>(std::clamp(visibleItems, 0.0, count - top));
+    if (std::ranges::any_of(first, last, &CListItem::isSelected)) return static_cast<std::size_t>(top);
+    const auto selected = std::ranges::find(items, true, &CListItem::isSelected);
+    return static_cast<std::size_t>((selected == items.end() ? first : selected) - items.begin());
 }
 
 bool CWidgetAnnotation::CreateChoiceAppearance() {
@@ -124,7 +184,7 @@ bool CWidgetAnnotation::ShowText(const std::u16string& value, Quadding quadding,
     DrawFrame(content, box);
     if (!text.empty()) {
         const std::uint32_t flags = GetFieldFlags();
-        const int cells = flags & eComb ? GetInheritableAttribute("MaxLen").GetInteger() : 0;
+        const int cells = GetCellCount();
         const CFieldText layout(*font, text);
         const CRect inner = GetTextBox(box, GetBorderStyle());
         content.SetFillColor(color.value_or(look.GetColor()));
@@ -159,6 +219,21 @@ void CWidgetAnnotation::DrawFrame(CAPGenerator& content, const CRect& box) const
         content.Rectangle(frame.x1, frame.y1, frame.x2 - frame.x1, frame.y2 - frame.y1);
     }
     content.Paint();
+
+    const int cells = borderColor.GetCount() > 0 && border.width > 0 ? GetCellCount() : 0;
+    for (int i = 1; i < cells; ++i) {
+        content.MoveTo(box.x2 * i / cells, box.y1);
+        content.LineTo(box.x2 * i / cells, box.y2);
+    }
+    if (cells > 1) content.Stroke();
+}
+
+// ISO 32000-1, table 228.
+int CWidgetAnnotation::GetCellCount() const {
+    constexpr int kMost = 10000;
+    const bool isComb = GetFieldType() == FieldType::Text &&
+                        (GetFieldFlags() & (eComb | eMultiline | ePassword | eFileSelect)) == eComb;
+    return isComb ? std::min(GetInheritableAttribute("MaxLen").GetInteger(), kMost) : 0;
 }
 
 } // namespace PDF

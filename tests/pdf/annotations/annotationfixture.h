@@ -15,10 +15,10 @@ namespace PDF {
 class CFixture {
 public:
     explicit CFixture(const std::string& annotation, const std::string& page = {},
-                      std::vector<std::string> more = {}) {
-        std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(form)/DR<</Form 1>>>>>>",
-                                         "<</Kids[3 0 R]>>", "<</Parent 2 0 R/Annots[4 0 R]" + page + ">>",
-                                         "<<" + annotation + ">>"};
+                      std::vector<std::string> more = {}, const std::string& resources = "<</Form 1>>") {
+        std::vector<std::string> objects{
+            "<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(form)/DR " + resources + ">>>>", "<</Kids[3 0 R]>>",
+            "<</Parent 2 0 R/Annots[4 0 R]" + page + ">>", "<<" + annotation + ">>"};
         objects.insert(objects.end(), more.begin(), more.end());
         EXPECT_TRUE(m_document.Open(MakeMemory(SpellFile(objects))));
         const CPage first = m_document.GetPage(1);

@@ -1,3 +1,4 @@
+#include "tests/fonts/formats/testfont.h"
 #include "tests/pdf/annotations/annotationfixture.h"
 
 using namespace PDF;
@@ -17,6 +18,7 @@ TEST(Fields, ShowTheirValue) {
          "/Tx BMC BT /F0 10 Tf 1.95 6.5 Td (Hi all of you people)Tj 0 -11.5 TD (out there)Tj ET EMC"},
         {"/FT/Tx/V(Hi)/Ff 16777216/MaxLen 4/DA(/F 10 Tf)",
          "/Tx BMC BT /F0 10 Tf 8.89 6.25 Td (H)Tj 27.5 0 Td (i)Tj ET EMC"},
+        {"/FT/Tx/Ff 16777216/MaxLen 2/MK<</BC[0]>>", ".5 .5 99 19 re S 50 0 m 50 20 l S"},
         {"/FT/Tx/V(Hi)/Ff 8192/DA(/F 10 Tf)", "/Tx BMC BT /F0 10 Tf 1.95 6.4 Td (**)Tj ET EMC"},
         {"/FT/Tx/V(Hi)",
          "/Tx BMC BT /F0 14.0845 Tf 1 0 0 1 2.0521127 4.9295775 Tm (Hi)Tj ET EMC"}, // as large as the box
@@ -26,7 +28,12 @@ TEST(Fields, ShowTheirValue) {
         {"/FT/Tx/V(1234)/DA(/F 10 Tf)/AA<</F<</S/JavaScript/JS(AFNumber_Format(1,0,0,0,\"\",true))>>>>",
          "/Tx BMC BT /F0 10 Tf 1.95 6.4 Td (1,234.0)Tj ET EMC"},
         {"/FT/Tx/V(1234)/AA<</F<</S/JavaScript/JS(AFDate_Format(1))>>>>", "(can't be drawn)"},
-        {"/FT/Ch/V(b)/Opt[[(a)(A)][(b)(B)]]/DA(/F 10 Tf)", "/Tx BMC BT /F0 10 Tf 1.95 6.4 Td (B)Tj ET EMC"},
+        {"/FT/Ch/V(b)/Ff 131072/Opt[[(a)(A)][(b)(B)]]/DA(/F 10 Tf)",
+         "/Tx BMC BT /F0 10 Tf 1.95 6.4 Td (B)Tj ET EMC"},
+        // A list from the selected item on, which would be out of sight otherwise.
+        {"/FT/Ch/V[(b)]/Opt[(a)[(b)(B)](c)(d)]/DA(/F 10 Tf)",
+         ".6 .75686 .8549 rg 0 8.5 100 11.5 re f BT 0 g /F0 10 Tf 1.95 10.5 Td (B)Tj ET BT 1.95 -1 Td (c)Tj "
+         "ET"},
         {"/FT/Ch/V[(a)(b)]", "(can't be drawn)"},
         {"/FT/Btn/AS/1/MK<</BG[1]>>", "1 g 0 0 100 20 re f BT 0 g /F0 18 Tf 42.386 4.15 Td (4)Tj ET"},
         {"/FT/Btn/AS/Off/MK<</BG[1]>>", "1 g 0 0 100 20 re f"},
@@ -39,6 +46,46 @@ TEST(Fields, ShowTheirValue) {
         CFixture fixture("/Rect[100 200 200 220]/Subtype/Widget" + std::string(c.field), "",
                          {"<</Length 2>>\nstream\nHi\nendstream"});
         EXPECT_EQ(Draw(fixture.Get()), c.content) << c.field;
+    }
+}
+
+TEST(Fields, UseFontsOfTheFormThatAreEmbedded) {
+    const std::vector<std::uint8_t> font =
+        CTestFont().AddSquare(500).AddSquare(400).AddSquare(0).Map(3, 1, {{0x416, 1}, {0x417, 2}}).Write();
+    const std::vector<std::string> objects = {
+        "<</Font<</Own<</Type/Font/Subtype/TrueType/BaseFont/Own/FirstChar 65/LastChar 66/Widths[500 500]"
+        "/Encoding<</Differences[65/afii10024/afii10025]>>/FontDescriptor 6 0 R>>>>>>",
+        "<</Type/FontDescriptor/FontName/Own/Flags 32/FontFile2 7 0 R>>",
+        "<</Length " + std::to_string(font.size()) + ">>\nstream\n" + std::string(font.begin(), font.end()) +
+            "\nendstream"};
+    const std::pair<const char*, const char*> cases[] = {
+        {"<FEFF0416>", "(A)Tj"},
+        {"<FEFF0417>", "(can't be drawn)"}, // its glyph was taken out
+        {"(x)", "(x)Tj"},                   // in a standard font
+    };
+    for (const auto& [value, text] : cases) {
+        CFixture fixture("/Rect[0 0 100 20]/Subtype/Widget/FT/Tx/DA(/Own 10 Tf)/V" + std::string(value), "",
+                         objects, "5 0 R");
+        EXPECT_NE(Draw(fixture.Get()).find(text), std::string::npos) << value;
+    }
+}
+
+TEST(FreeText, StandsInItsPartOfTheRectangle) {
+    const struct {
+        const char* entries;
+        const char* content;
+    } cases[] = {
+        {"/RD[50 0 0 0]/CL[0 10 50 10]",
+         "1 0 0 RG 0 10 m 50 10 l S 50.5 .5 49 19 re S BT 1 0 0 rg /F0 10 Tf 51.95 10.5 Td (Wide)Tj ET"},
+        {"/Rotate 90/Border[0 0 0]", "1 0 0 RG 0 0 100 20 re n 0 1 -1 0 100 0 cm BT 1 0 0 rg /F0 10 Tf 1.95 "
+                                     "90.5 Td (Wi)Tj 0 -11.5 TD (de)Tj ET"},
+        // As wide as the text: without margins nothing is lost.
+        {"/RD[0 0 77 0]/Border[0 0 0]", "1 0 0 RG 0 0 23 20 re n BT 1 0 0 rg /F0 10 Tf 0 10.5 TD (Wide)Tj ET"},
+    };
+    for (const auto& c : cases) {
+        CFixture fixture("/Rect[0 0 100 20]/Subtype/FreeText/Contents(Wide)/DA(1 0 0 rg/F 10 Tf)" +
+                         std::string(c.entries));
+        EXPECT_EQ(Draw(fixture.Get()), c.content) << c.entries;
     }
 }
 

@@ -30,6 +30,8 @@ TEST(NumberFormats, AreThoseOfTheirCall) {
         {u"1", u"2, 0, 0, 0, \"\\x\", true", u""},
         {u"1", u"2, 0, 0, 0, \"", u""},
         {u"", u"2, 0, 0, 0, \"\", true", u""},
+        {u"7/4/2021", u"0, 0, 0, 0, \"\", true", u""},
+        {u"five", u"0, 0, 0, 0, \"\", true", u""},
     };
     for (const auto& c : cases) {
         const auto number = FormatNumber(c.value, u"AFNumber_Format(" + std::u16string(c.arguments) + u");");
