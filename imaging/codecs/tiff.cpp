@@ -2,6 +2,7 @@
 #include "base/filters/rows.h"
 #include "imaging/codecs/flattener.h"
 #include "imaging/codecs/formats.h"
+#include "imaging/codecs/ioca.h"
 #include "imaging/tiff/document.h"
 
 #include <algorithm>
@@ -123,7 +124,11 @@ private:
 };
 
 bool CCodecTIFF::OnOpenRead() {
-    m_document = BSE::MakeObject<TIFF::CDocument>(m_input, TIFF::CDocument::Mode::Read, m_context);
+    // Archives call files of print streams by this ending too.
+    BSE::CByteStreamPtr file = m_input;
+    if (IsPrintStream(m_input->PeekByte())) file = ConvertPrintStream(*m_input, m_context);
+    if (!file) return false;
+    m_document = BSE::MakeObject<TIFF::CDocument>(std::move(file), TIFF::CDocument::Mode::Read, m_context);
     if (!m_document->IsValid()) return false;
     m_imageCount = m_document->GetPageCount();
     return true;
