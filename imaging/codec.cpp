@@ -90,6 +90,7 @@ bool CCodec::OpenRead(BSE::CByteStreamPtr file) {
 
 bool CCodec::ReadImage(std::uint32_t number) {
     m_samples.Reset();
+    m_isXRayImage.reset();
     image = {};
     if (!m_input || number == 0 || number > m_imageCount) return false;
     m_samples = OnReadImage(number);
@@ -105,6 +106,12 @@ bool CCodec::ReadRow(unsigned char* to) {
 
 bool CCodec::Rewind() {
     return m_samples && m_samples->Rewind();
+}
+
+bool CCodec::IsXRayImage() {
+    if (!Rewind()) return false;
+    if (!m_isXRayImage) m_isXRayImage = OnTestXRay();
+    return Rewind() && *m_isXRayImage;
 }
 
 bool CCodec::OpenWrite(BSE::CByteStreamPtr file) {

@@ -20,6 +20,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -98,8 +99,9 @@ public:
     bool Rewind();
     // The data of the image as they are stored, where a PDF image can take them as they are; else null.
     [[nodiscard]] virtual BSE::CByteStreamPtr GetEncodedData() { return nullptr; }
-    // Whether the image looks like a radiograph. Reads it whole and rewinds.
-    [[nodiscard]] virtual bool IsXRayImage() { return false; }
+    // Whether the image looks like a radiograph; only BMP, PNG and TIFF files are looked at. May read all
+    // rows, and begins them anew.
+    [[nodiscard]] bool IsXRayImage();
 
     bool OpenWrite(BSE::CByteStreamPtr file);
     // False for images that the format can't hold. Only TIFF and JBIG2 take more than one.
@@ -116,6 +118,7 @@ protected:
     virtual bool OnOpenRead() { return false; }
     // Describes the image and gives its rows, as GetRowSize says; null when it can't be read.
     virtual BSE::CByteStreamPtr OnReadImage(std::uint32_t) { return nullptr; }
+    virtual bool OnTestXRay() { return false; }
 
     // Writing. The image makes sense in itself, and a palette has an entry for every index.
     virtual bool OnOpenWrite() { return true; }
@@ -136,6 +139,7 @@ protected:
 
 private:
     BSE::CByteStreamPtr m_samples;
+    std::optional<bool> m_isXRayImage;
     bool m_isInImage = false;
     bool m_hasFailed = false;
     std::uint32_t m_rowsLeft = 0; // of the image that is written

@@ -5,6 +5,7 @@
 #include "common/byteorder.h"
 #include "imaging/codecs/flattener.h"
 #include "imaging/codecs/formats.h"
+#include "imaging/codecs/radiograph.h"
 #include "pdf/color/cms.h"
 #include "pdf/core/library.h"
 
@@ -257,6 +258,7 @@ public:
 private:
     bool OnOpenRead() override;
     BSE::CByteStreamPtr OnReadImage(std::uint32_t) override;
+    bool OnTestXRay() override { return IsLikeRadiograph(*this); }
 
     bool OnStartImage() override;
     bool ChooseDepth();

@@ -3,6 +3,7 @@
 #include "base/streams/memory.h"
 #include "base/trace.h"
 #include "imaging/codecs/formats.h"
+#include "imaging/codecs/radiograph.h"
 
 #include <algorithm>
 #include <csetjmp>
@@ -90,6 +91,7 @@ public:
 private:
     bool OnOpenRead() override;
     BSE::CByteStreamPtr OnReadImage(std::uint32_t) override;
+    bool OnTestXRay() override { return IsLikeRadiograph(*this); }
     void Describe(CPNG& file);
 
     bool OnStartImage() override;

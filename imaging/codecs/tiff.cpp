@@ -3,6 +3,7 @@
 #include "imaging/codecs/flattener.h"
 #include "imaging/codecs/formats.h"
 #include "imaging/codecs/ioca.h"
+#include "imaging/codecs/radiograph.h"
 #include "imaging/tiff/document.h"
 
 #include <algorithm>
@@ -99,6 +100,8 @@ public:
 private:
     bool OnOpenRead() override;
     BSE::CByteStreamPtr OnReadImage(std::uint32_t number) override;
+    bool OnTestXRay() override;
+    [[nodiscard]] bool HasText(TIFF::Tag tag, std::string_view text);
     bool DescribeColors();
     void DescribePalette();
 
@@ -206,6 +209,23 @@ void CCodecTIFF::DescribePalette() {
 
 BSE::CByteStreamPtr CCodecTIFF::GetEncodedData() {
     return m_page && image.compression != eComprRaw ? m_page->GetEncodedStream() : nullptr;
+}
+
+bool CCodecTIFF::OnTestXRay() {
+    // Devices that leave their name.
+    if (HasText(TIFF::kImageDescription, "DENTAL,DUERR") || HasText(TIFF::kArtist, "Ajat Image")) return true;
+    if (image.bitsPerComponent == 16 && image.components == 1) return true;
+    const TIFF::Compression compression = m_page->format.compression;
+    return !IsJPEG(compression) && compression != TIFF::Compression::JPEG2000 && IsLikeRadiograph(*this);
+}
+
+bool CCodecTIFF::HasText(TIFF::Tag tag, std::string_view text) {
+    const TIFF::CDictionary::Entry* const entry = m_page->GetDictionary().Find(tag);
+    const BSE::CByteStreamPtr value =
+        entry && entry->type == TIFF::Type::Ascii ? m_page->GetTag(tag) : nullptr;
+    std::vector<unsigned char> bytes;
+    return value && value->ReadToEnd(bytes) &&
+           std::search(bytes.begin(), bytes.end(), text.begin(), text.end()) != bytes.end();
 }
 
 bool CCodecTIFF::OnOpenWrite() {
