@@ -27,14 +27,15 @@ std::uint64_t CRunLengthDecodeFilter::Read(unsigned char* to, std::uint64_t coun
             got = m_input->Read(to + total, wanted);
         total += got;
         m_left -= got;
-        m_atEnd = got < wanted;
+        m_atEnd = got == 0;
     }
     m_position += static_cast<std::int64_t>(total);
     return total;
 }
 
 bool CRunLengthDecodeFilter::StartRun() {
-    const int length = m_input->ReadByte();
+    int length = m_input->ReadByte();
+    while (length == kEndOfData && m_format == Format::PackBits) length = m_input->ReadByte();
     m_atEnd = length < 0 || length == kEndOfData;
     if (m_atEnd) return false;
     m_isRepeat = length > kEndOfData;

@@ -1,4 +1,4 @@
-// The PDF filter RunLengthDecode (ISO 32000-1, 7.4.5).
+// The PDF filter RunLengthDecode (ISO 32000-1, 7.4.5), and PackBits, its relative in TIFF files.
 #pragma once
 
 #include "base/streams/filter.h"
@@ -9,7 +9,11 @@ namespace BSE {
 
 class CRunLengthDecodeFilter final : public CBufferedDecodeFilter {
 public:
-    using CBufferedDecodeFilter::CBufferedDecodeFilter;
+    // A header of 128 ends the data in PDF files. In PackBits it stands for nothing (TIFF 6.0, section 9).
+    enum class Format { PDF, PackBits };
+
+    CRunLengthDecodeFilter(CByteStreamPtr source, IErrorContext* context, Format format = Format::PDF)
+        : CBufferedDecodeFilter(std::move(source), context), m_format(format) {}
 
     [[nodiscard]] std::uint64_t GetBufferSize() const override { return kBufferSize; }
     bool Rewind() override;
@@ -18,6 +22,7 @@ public:
 private:
     bool StartRun();
 
+    Format m_format;
     std::uint64_t m_left = 0; // of the current run
     bool m_isRepeat = false;
     unsigned char m_byte = 0;

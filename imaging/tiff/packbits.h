@@ -1,25 +1,9 @@
-// PackBits, TIFF's compression 32773 (TIFF 6.0, section 9).
+// PackBits, TIFF's compression 32773 (TIFF 6.0, section 9). CRunLengthDecodeFilter decodes it.
 #pragma once
 
 #include "base/filters/rows.h"
 
 namespace TIFF {
-
-class CPackBitsDecodeFilter final : public BSE::CBufferedDecodeFilter {
-public:
-    explicit CPackBitsDecodeFilter(BSE::CByteStreamPtr source)
-        : CBufferedDecodeFilter(std::move(source), nullptr) {}
-
-    bool Rewind() override;
-    std::uint64_t Read(unsigned char* to, std::uint64_t count) override;
-
-private:
-    bool StartRun();
-
-    std::uint64_t m_left = 0; // of the current run
-    bool m_isRepeat = false;
-    unsigned char m_byte = 0;
-};
 
 // Packs each row by itself, as TIFF demands.
 class CPackBitsEncodeFilter final : public BSE::CRowEncodeFilter {

@@ -6,9 +6,9 @@
 #include "base/filters/jbig2.h"
 #include "base/filters/jpx.h"
 #include "base/filters/lzw.h"
+#include "base/filters/runlength.h"
 #include "common/byteorder.h"
 #include "imaging/tiff/document.h"
-#include "imaging/tiff/packbits.h"
 
 #include <algorithm>
 #include <cstring>
@@ -138,7 +138,8 @@ BSE::CByteStreamPtr CBlockReader::CreateDecodeFilter(BSE::CByteStreamPtr stored,
     case Compression::OldDeflate:
         return BSE::MakeObject<BSE::CFlateDecodeFilter>(std::move(stored), context);
     case Compression::PackBits:
-        return BSE::MakeObject<CPackBitsDecodeFilter>(std::move(stored));
+        return BSE::MakeObject<BSE::CRunLengthDecodeFilter>(std::move(stored), nullptr,
+                                                            BSE::CRunLengthDecodeFilter::Format::PackBits);
     case Compression::JBIG2: {
         BSE::CJBIG2Parameters parameters;
         BSE::CByteStreamPtr decoder =
