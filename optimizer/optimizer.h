@@ -22,8 +22,7 @@ namespace PDF {
 //
 // The analysis and the font pass change the input in memory. A save that needs it otherwise reads it anew.
 //
-// Images and fonts are copied as they are; each save tells the trace which of its options that leaves without
-// effect.
+// Images are copied as they are; each save tells the trace which of its options that leaves without effect.
 class COptimizer {
 public:
     explicit COptimizer(BSE::IErrorContext* errors) : m_errors(errors), m_input(errors), m_output(errors) {}

@@ -80,10 +80,10 @@ constexpr CRow kRows[] = {
     {"RemoveRedundantObjects", &COptions::removeRedundantObjects, kNone, {0, 1, 1, 1, 1, 0}},
     {"OptimizeResources", &COptions::optimizeResources, kNone, {0, 1, 1, 1, 1, 0}},
     {"RemoveStandardFonts", &COptions::removeStandardFonts, kAll, {0, 0, 0, 1, 0, 0}},
-    {"SubsetFonts", &COptions::subsetFonts, kAll, {0, 1, 1, 1, 1, 0}},
-    {"MergeEmbeddedFonts", &COptions::mergeEmbeddedFonts, kAll, {0, 1, 1, 1, 1, 1}},
+    {"SubsetFonts", &COptions::subsetFonts, kNone, {0, 1, 1, 1, 1, 0}},
+    {"MergeEmbeddedFonts", &COptions::mergeEmbeddedFonts, kNone, {0, 1, 1, 1, 1, 1}},
     {"MergeFontDictionaries", &COptions::mergeFontDictionaries, kNone, {0, 0, 0, 0, 0, 1}},
-    {"ConvertToCFF", &COptions::convertToCFF, kAll, {0, 1, 1, 1, 0, 0}},
+    {"ConvertToCFF", &COptions::convertToCFF, kNone, {0, 1, 1, 1, 0, 0}},
     {"ExtractImages", &COptions::extractImages, kAll, {}},
     {"ExtractFonts", &COptions::extractFonts, kNone, {}},
 };

@@ -254,12 +254,13 @@ bool CFont::MergeFontProgram(CFont& other, unsigned use) {
     return result != MergeResult::Refused;
 }
 
-void CFont::SetSubsetName() {
-    std::u16string name = GetBaseFontName();
-    if (CFontProgram* program = GetProgram()) {
-        if (const std::u16string tag = program->GetSubsetTag(); !tag.empty()) name = tag + u'+' + name;
-        program->SetFontName(name);
-    }
+std::u16string CFont::GetSubsetName() const {
+    const CFontProgram* program = GetProgram();
+    const std::u16string tag = program ? program->GetSubsetTag() : u"";
+    return tag.empty() ? GetBaseFontName() : tag + u'+' + GetBaseFontName();
+}
+
+void CFont::SetName(std::u16string name) {
     if (CFontDescriptor* descriptor = GetDescriptor())
         descriptor->GetObject().AddEntry("FontName", Make<CNameObject>(name));
     if (CFont* descendant = GetDescendant()) {

@@ -132,8 +132,10 @@ public:
     // of both (FontUse). False, and nothing has changed, when the programs can't be merged. The dictionaries
     // and streams are up to the caller.
     bool MergeFontProgram(CFont& other, unsigned use);
-    // Names the font, its CID font, descriptor and program after the glyphs that are left in the program.
-    void SetSubsetName();
+    // After the glyphs that are left in the program.
+    [[nodiscard]] std::u16string GetSubsetName() const;
+    // In the dictionaries of the font, its CID font and descriptor. The program has a name of its own.
+    void SetName(std::u16string name);
 
     // For whoever works on the fonts of a document in several steps; the font itself doesn't look at them.
     std::uint32_t marks = 0;

@@ -31,7 +31,8 @@ public:
     // Leaves only the marked glyphs and what they are composed of. False when there is nothing to gain, or it
     // can't be done.
     bool Subset(unsigned use);
-    // From now on the other file's descriptors use this one.
+    // From now on the other file's descriptors use this one: after a merge, or since both mean one stream.
+    void Replace(CFontFile& other);
     MergeResult Merge(CFontFile& other, unsigned use);
 
     // Puts the program into its stream, with the entries that describe it. False, and the stream is as it

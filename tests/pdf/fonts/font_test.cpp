@@ -198,17 +198,16 @@ TEST_F(Fonts, MergeTheirPrograms) {
 
 TEST_F(Fonts, AreNamedAfterTheirSubset) {
     CFont* simple = fonts.Get(MakeEmbeddedFont("<</Subtype/TrueType/BaseFont/ABCDEF+GHIJKL+Own>>"));
-    simple->SetSubsetName();
+    simple->SetName(simple->GetSubsetName());
     const std::string name(simple->GetObject()["BaseFont"].GetName());
     EXPECT_EQ(name.substr(6), "+Own");
     EXPECT_EQ(simple->GetDescriptor()->GetObject()["FontName"].GetName(), name);
-    EXPECT_EQ(BSE::ToUtf8(simple->GetProgram()->GetFontName()), name);
     EXPECT_TRUE(simple->IsSubset());
 
     for (const std::string subtype : {"CIDFontType0", "CIDFontType2"}) {
         CFont* font = fonts.Get(MakeEmbeddedFont("<</Subtype/Type0/Encoding/Identity-H/BaseFont/Own>>",
                                                  "<</BaseFont/Own/Subtype/" + subtype + ">>"));
-        font->SetSubsetName();
+        font->SetName(font->GetSubsetName());
         const std::string below(font->GetDescendant()->GetObject()["BaseFont"].GetName());
         EXPECT_EQ(below.substr(6), "+Own");
         EXPECT_EQ(font->GetObject()["BaseFont"].GetName(),

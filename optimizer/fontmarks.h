@@ -1,0 +1,25 @@
+// What the font pass notes down in the fonts of a document, for its own later steps.
+#pragma once
+
+#include <cstdint>
+
+namespace PDF {
+
+// In CFont::marks.
+enum FontMark : std::uint32_t {
+    kMerged = 0x4,      // speaks for other fonts too
+    kMergedAway = 0x8,  // another font speaks for it
+    kSimplified = 0x20, // its encoding
+};
+
+// In CFontFile::marks, beside the ways in which the program is used (FontUse).
+enum FontFileMark : std::uint32_t {
+    kAllUses = 0xF,
+    kMustStayWhole = 0x10, // nobody can tell which glyphs will be shown
+    kSubset = 0x40,
+    kMergedProgram = 0x80, // has glyphs that its stream lacks
+    kUnwritable = 0x100,   // all fonts must keep the streams that they had
+    kConverted = 0x200,    // to the Compact Font Format
+};
+
+} // namespace PDF

@@ -1,0 +1,216 @@
+#include "optimizer/fontpass.h"
+
+#include "base/trace.h"
+#include "optimizer/fontmarks.h"
+#include "pdf/core/indirect.h"
+#include "pdf/fonts/fontcache.h"
+
+#include <algorithm>
+#include <string_view>
+#include <unordered_map>
+
+namespace PDF {
+namespace {
+
+// Programs that number glyphs in their own way lose that when glyphs go.
+bool SelectsGlyphsByPlace(const CFont& font, const CFontProgram& program) {
+    const CFont* descendant = font.GetDescendant();
+    return descendant && program.GetOutlineFormat() == OutlineFormat::CFF &&
+           (descendant->GetObject()["CIDToGIDMap"] ||
+            descendant->GetObject()["Subtype"].IsName("CIDFontType2"));
+}
+
+std::int64_t GetStoredSize(const CIndirectPtr& object) {
+    const BSE::CByteStreamPtr data = object.GetStream();
+    return data.IsValid() ? data->GetLength() : -1;
+}
+
+// What a new program costs elsewhere: the tag in its fonts' names, for one.
+constexpr std::int64_t kLeastGain = 40;
+
+// Leaves the stream as it was when that takes no more space.
+bool WriteProgram(CFontFile& file, bool onlyIfSmaller) {
+    const CIndirectPtr object = file.GetObject().GetIndirect();
+    const CObjectPtr oldValue = object->GetValueObject();
+    const CObjectPtr oldData = object->GetStreamObject();
+    const std::int64_t oldSize = GetStoredSize(object);
+    object->SetValueObject(Make<CDictionaryObject>());
+    if (file.Write() && (!onlyIfSmaller || GetStoredSize(object) + kLeastGain < oldSize)) return true;
+    object->SetValueObject(oldValue);
+    object->SetStreamObject(oldData);
+    return false;
+}
+
+bool ConvertToCFF(CFontFile& file, bool onlyIfSmaller) {
+    CFontProgram* program = file.GetProgram();
+    if (!program || program->GetOutlineFormat() != OutlineFormat::Type1) return false;
+    std::unique_ptr<CFontProgram> converted = program->ConvertToCFF();
+    if (!converted) return false;
+    CFontFile candidate(file.GetObject());
+    candidate.SetProgram(std::move(converted));
+    return WriteProgram(candidate, onlyIfSmaller);
+}
+
+// Names the encoding that a list of differences amounts to.
+std::string_view FindEqualEncoding(const CFont& font) {
+    const CObjectPtr encoding = font.GetObject()["Encoding"];
+    const CObjectPtr base = encoding["BaseEncoding"];
+    if (!encoding.IsDictionary() || font.IsComposite()) return {};
+    // Viewers heed a dictionary in such a font, and a name they don't, or the reverse.
+    if (font.GetType() == FontType::TrueType && font.IsSymbolic()) return {};
+    for (const auto& [name, table] : {std::pair{"WinAnsiEncoding", GlyphEncoding::WinAnsi},
+                                      {"MacRomanEncoding", GlyphEncoding::MacRoman},
+                                      {"MacExpertEncoding", GlyphEncoding::MacExpert}})
+        if (base.IsName(name) &&
+            std::ranges::equal(font.GetGlyphNames(), CSimpleEncoding::GetShared(table).GetGlyphNames()))
+            return name;
+    return {};
+}
+
+} // namespace
+
+void CFontPass::Run() {
+    JoinFontFiles();
+    MarkUse();
+    if (m_options.subsetFonts) SubsetPrograms();
+    if (m_options.mergeEmbeddedFonts) m_mergedPrograms = MergeFontPrograms(m_document.GetFonts());
+    WritePrograms();
+    FinishFonts();
+    if (BSE::CTracer::Get().IsEnabled()) TraceChanges();
+}
+
+// Fonts that use one stream share what is left of it.
+void CFontPass::JoinFontFiles() {
+    std::unordered_map<const CObject*, CFontFile*> files;
+    for (const auto& file : m_document.GetFonts().GetFontFiles())
+        if (const auto [first, isNew] = files.emplace(file->GetObject().Get(), file.get()); !isNew)
+            first->second->Replace(*file);
+}
+
+void CFontPass::MarkUse() {
+    for (const auto& font : m_document.GetFonts().GetFonts()) {
+        CFontFile* file = font->GetFontFile();
+        if (!file || font->IsCIDFont()) continue; // the composite font speaks for its CID font
+        if (font->IsComposite())
+            file->marks |= kUsedByComposite;
+        else
+            file->marks |= font->IsSymbolic() ? kUsedBySymbolic : kUsedBySimple;
+        if (!font->MarkUsedGlyphs() || SelectsGlyphsByPlace(*font, *file->GetProgram()))
+            file->marks |= kMustStayWhole;
+    }
+}
+
+void CFontPass::SubsetPrograms() {
+    for (const auto& file : m_document.GetFonts().GetFontFiles()) {
+        const unsigned use = file->marks & kAllUses;
+        if (use == 0 || (file->marks & kMustStayWhole) != 0 || !file->Subset(use)) continue;
+        file->GetProgram()->Optimize(use);
+        file->marks |= kSubset;
+    }
+}
+
+void CFontPass::WritePrograms() {
+    constexpr std::uint32_t isChanged = kSubset | kMergedProgram;
+    // The program gets the name of a font that uses it.
+    for (const auto& font : m_document.GetFonts().GetFonts())
+        if (const CFontFile* file = font->GetFontFile(); file && (file->marks & isChanged) != 0)
+            font->GetProgram()->SetFontName(font->GetSubsetName());
+    for (const auto& file : m_document.GetFonts().GetFontFiles()) {
+        if ((file->marks & kAllUses) == 0) continue;
+        const bool isNeeded = (file->marks & kMergedProgram) != 0;
+        if (m_options.convertToCFF && ConvertToCFF(*file, !isNeeded))
+            file->marks |= kConverted;
+        else if ((file->marks & isChanged) != 0 && !WriteProgram(*file, !isNeeded))
+            file->marks = isNeeded ? kUnwritable : file->marks & ~kSubset;
+    }
+    // Fonts that no content shows may still refer to the other programs.
+    for (const auto& [into, stream] : m_mergedPrograms)
+        if ((into->marks & kUnwritable) == 0) m_redundantObjects.UnionFontGroups(stream, into->GetObject());
+}
+
+void CFontPass::FinishFonts() {
+    for (const auto& font : m_document.GetFonts().GetFonts()) {
+        if (font->IsCIDFont() || font->GetType() == FontType::Type3) continue;
+        if (font->GetFontFile()) DescribeProgram(*font);
+        // Names of resources, from the times before PDF 1.1.
+        if (font->GetObject()["BaseFont"])
+            for (const std::string_view key : {"Name", "ResName"})
+                if (font->GetObject()[key]) font->SetEntry(key, {});
+        if (const std::string_view encoding = FindEqualEncoding(*font); !encoding.empty()) {
+            font->SetEntry("Encoding", Make<CNameObject>(encoding));
+            font->marks |= kSimplified;
+        }
+    }
+}
+
+// Puts into the dictionaries what has become of the program.
+void CFontPass::DescribeProgram(CFont& font) {
+    const CFontFile& file = *font.GetFontFile();
+    const CObjectPtr& descriptor = font.GetDescriptor()->GetObject();
+    std::string_view key = font.GetDescriptor()->GetFontFileKey();
+    if ((file.marks & kUnwritable) != 0) return;
+    if ((file.marks & (kSubset | kMergedProgram | kConverted)) == 0) {
+        if (descriptor[key] != file.GetObject()) descriptor.AddEntry(key, file.GetObject());
+        return;
+    }
+    if (file.GetObject()["Subtype"]) { // only FontFile3 knows such programs
+        for (const std::string_view other : {"FontFile", "FontFile2"}) descriptor.DeleteEntry(other);
+        key = "FontFile3";
+        if (!font.IsComposite() && !font.GetObject()["Subtype"].IsName("MMType1"))
+            font.SetEntry("Subtype", Make<CNameObject>("Type1"));
+    }
+    descriptor.AddEntry(key, file.GetObject());
+    for (const std::string_view list : {"CharSet", "CIDSet"}) descriptor.DeleteEntry(list);
+    if ((file.marks & (kSubset | kMergedProgram)) == 0) return;
+    font.SetName(font.GetSubsetName());
+    // ISO 19005-1, 6.3.5; later parts do without.
+    const CVersion version = m_document.GetVersion();
+    if (version.IsPDFA() && version.GetPart() == 1) ListGlyphs(font);
+}
+
+void CFontPass::ListGlyphs(const CFont& font) {
+    CFontProgram& program = *font.GetProgram();
+    const CObjectPtr& descriptor = font.GetDescriptor()->GetObject();
+    const std::vector<bool>& used = program.GetUsedGlyphs();
+    if (font.IsComposite()) {
+        const auto glyphs = font.GetGlyphMap();
+        std::vector<unsigned char> bits((glyphs.size() + 7) / 8);
+        for (std::size_t cid = 0; cid < glyphs.size(); ++cid)
+            if (glyphs[cid] < used.size() && used[glyphs[cid]])
+                bits[cid / 8] |= static_cast<unsigned char>(0x80 >> cid % 8);
+        const CObjectPtr set = m_document.GetFile().NewObject();
+        set.GetIndirect()->SetValueObject(Make<CDictionaryObject>());
+        const BSE::CByteStreamPtr data = set.GetEncodeFilter("FlateDecode");
+        if (data->WriteAll(bits.data(), bits.size()) && data->Finish()) descriptor.AddEntry("CIDSet", set);
+    } else if (program.GetOutlineFormat() != OutlineFormat::TrueType) {
+        std::string names;
+        for (const std::string& name : program.GetGlyphNames())
+            if (name != ".notdef") names += '/' + name;
+        descriptor.AddEntry("CharSet", Make<CStringObject>(std::string_view(names)));
+    }
+}
+
+void CFontPass::TraceChanges() const {
+    constexpr std::pair<std::uint32_t, std::string_view> fontChanges[] = {
+        {kSimplified, "optimized, "},
+    };
+    constexpr std::pair<std::uint32_t, std::string_view> fileChanges[] = {
+        {kSubset, "subsetted, "},
+        {kMergedProgram, "merged fp, "},
+        {kConverted, "conv to CFF, "},
+    };
+    for (const auto& font : m_document.GetFonts().GetFonts()) {
+        if (font->IsCIDFont()) continue;
+        const CFontFile* file = font->GetFontFile();
+        std::string changes;
+        for (const auto& [mark, text] : fontChanges)
+            if ((font->marks & mark) != 0) changes += text;
+        for (const auto& [mark, text] : fileChanges)
+            if (file && (file->marks & mark) != 0) changes += text;
+        if (!changes.empty())
+            BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor", "Font \"%s\" (obj. %d) was: %s",
+                       font->GetName(), font->GetObject().GetObjNumber(), changes);
+    }
+}
+
+} // namespace PDF

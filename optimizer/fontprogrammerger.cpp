@@ -1,0 +1,88 @@
+#include "optimizer/fontprogrammerger.h"
+
+#include "base/hash.h"
+#include "base/trace.h"
+#include "optimizer/fontmarks.h"
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <set>
+#include <utility>
+
+namespace PDF {
+namespace {
+
+constexpr unsigned kWaysToSelect = kUsedByComposite | kUsedBySimple | kUsedBySymbolic;
+
+// How it is used, and what must be equal in two subsets of one program.
+using TKind = std::pair<unsigned, std::array<unsigned char, BSE::CHashSHA1::kLength>>;
+
+TKind GetKind(const CFontFile& file, const CFontProgram& program) {
+    TKind kind{file.marks & kWaysToSelect, {}};
+    BSE::CHashSHA1 hash;
+    program.AddToDigest(hash);
+    hash.Final(kind.second.data());
+    return kind;
+}
+
+// Glyphs move when programs are merged.
+bool CanMerge(const CFontFile& file, const CFontProgram& program) {
+    const bool isByName =
+        (file.marks & kUsedByComposite) == 0 && program.GetOutlineFormat() != OutlineFormat::TrueType;
+    return (file.marks & kWaysToSelect) != 0 && (isByName || (file.marks & kMustStayWhole) == 0);
+}
+
+void Prepare(CFontFile& file) {
+    const unsigned use = file.marks & kAllUses;
+    // Subsets have been prepared.
+    if ((file.marks & (kSubset | kMustStayWhole)) != 0) return;
+    file.GetProgram()->Optimize(use);
+    if (use == kUsedByComposite && file.GetProgram()->MakeCIDKeyed()) file.OnProgramChanged();
+}
+
+bool Merge(CFont& font, CFont& other) {
+    CFontFile& file = *font.GetFontFile();
+    const std::uint32_t otherMarks = other.GetFontFile()->marks;
+    const std::uint64_t version = file.GetVersion();
+    if (!font.MergeFontProgram(other, (file.marks | otherMarks) & kAllUses)) return false;
+    file.marks |= otherMarks & ~kSubset;
+    if (file.GetVersion() != version) file.marks |= kMergedProgram;
+    BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor",
+               "Merged font programs of fonts \"%s\" (obj. %d) and \"%s\" (obj. %d).", font.GetName(),
+               font.GetObject().GetObjNumber(), other.GetName(), other.GetObject().GetObjNumber());
+    return true;
+}
+
+} // namespace
+
+std::vector<CMergedProgram> MergeFontPrograms(const CFontCache& fonts) {
+    // One font speaks for all that use a program.
+    std::map<TKind, std::vector<CFont*>> groups;
+    std::set<const CFontFile*> files;
+    for (const auto& font : fonts.GetFonts()) {
+        CFontFile* file = font->GetFontFile();
+        if (!file || font->IsCIDFont() || !files.insert(file).second) continue;
+        const CFontProgram* program = file->GetProgram();
+        if (!program || !CanMerge(*file, *program)) continue;
+        Prepare(*file);
+        groups[GetKind(*file, *program)].push_back(font.get());
+    }
+
+    std::vector<CMergedProgram> merged;
+    for (auto& [kind, group] : groups) {
+        for (std::size_t i = 0; i < group.size(); ++i) {
+            const auto isTaken = [&](CFont* other) {
+                const CObjectPtr stream = other->GetFontFile()->GetObject();
+                if (!Merge(*group[i], *other)) return false;
+                merged.push_back({group[i]->GetFontFile(), stream});
+                return true;
+            };
+            const auto rest = group.begin() + static_cast<std::ptrdiff_t>(i) + 1;
+            group.erase(std::remove_if(rest, group.end(), isTaken), group.end());
+        }
+    }
+    return merged;
+}
+
+} // namespace PDF

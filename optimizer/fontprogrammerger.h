@@ -1,0 +1,19 @@
+// Joins the subsets of one font program that a document embeds.
+#pragma once
+
+#include "pdf/fonts/fontcache.h"
+
+#include <vector>
+
+namespace PDF {
+
+struct CMergedProgram {
+    CFontFile* into;
+    CObjectPtr stream; // of the program that is in there now
+};
+
+// For programs whose uses and glyphs have been marked. Fonts then share the font file; their dictionaries and
+// the streams aren't changed yet. Programs that are used in different ways stay apart.
+[[nodiscard]] std::vector<CMergedProgram> MergeFontPrograms(const CFontCache& fonts);
+
+} // namespace PDF

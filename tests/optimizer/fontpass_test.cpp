@@ -1,0 +1,142 @@
+#include "base/unicode.h"
+#include "fonts/programs/type1program.h"
+#include "optimizer/optimizer.h"
+#include "tests/pdf/core/memoryfile.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+
+using namespace PDF;
+
+namespace {
+
+std::string Stream(const std::string& entries, const std::string& data) {
+    return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
+}
+
+// A Type 1 program of .notdef, A, B, C and x.
+std::string MakeProgram() {
+    constexpr auto n = [](int value) { return static_cast<std::uint8_t>(value + 139); };
+    PFB::CPFB font;
+    font.fontName = "Own";
+    for (const std::string name : {".notdef", "A", "B", "C", "x"}) {
+        const int size = name.front();
+        font.glyphs.push_back({name, {n(0), n(90), 13, n(0), 22, n(size - 40), 6, n(9), 7, n(-9), 6, 9, 14}});
+        if (name.size() == 1) font.encoding[static_cast<std::size_t>(size)] = name;
+    }
+    const auto program = CFontProgramType1(std::move(font)).Write();
+    return std::string(program->data.begin(), program->data.end());
+}
+
+struct CParts {
+    std::string content = "BT /F 9 Tf (AB) Tj /G 9 Tf (AC) Tj ET";
+    std::string catalog = "";
+    std::string encoding = "/Encoding/WinAnsiEncoding";
+    std::string program = MakeProgram();
+};
+
+// One page with the fonts /F and /G, each with a program of its own.
+std::string MakeDocument(const CParts& parts = {}) {
+    const auto font = [&](const std::string& descriptor) {
+        return "<</Type/Font/Subtype/Type1/BaseFont/Own/Name/N/FirstChar 65/LastChar 67/Widths[90 90 90]" +
+               parts.encoding + "/FontDescriptor " + descriptor + " 0 R>>";
+    };
+    const std::string descriptor = "<</Type/FontDescriptor/FontName/Own/Flags 32/CharSet(/A)/FontFile ";
+    return SpellFile({
+        "<</Pages 2 0 R" + parts.catalog + ">>",
+        "<</Kids[3 0 R]/Count 1>>",
+        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F 5 0 R/G 6 0 "
+        "R>>>>>>",
+        Stream("", parts.content),
+        font("7"),
+        font("8"),
+        descriptor + "9 0 R>>",
+        descriptor + "10 0 R>>",
+        Stream("", parts.program),
+        Stream("", parts.program),
+    });
+}
+
+class CSaver {
+public:
+    explicit CSaver(const std::string& file) { EXPECT_TRUE(m_optimizer.Open(MakeMemory(file))); }
+    [[nodiscard]] COptimizer& GetOptimizer() { return m_optimizer; }
+
+    // What became of the two fonts: the name without its tag, the entry with the program, and its glyphs.
+    std::vector<std::string> Save(const std::vector<bool COptions::*>& options) {
+        m_optimizer.GetOptions().SetProfile(0);
+        for (const auto option : options) m_optimizer.GetOptions().*option = true;
+        const auto output = BSE::MakeObject<BSE::CMemoryStream>();
+        EXPECT_TRUE(m_optimizer.SaveAs(output));
+        EXPECT_TRUE(m_output.Open(output));
+        return {Describe("F"), Describe("G")};
+    }
+    [[nodiscard]] CObjectPtr GetFont(std::string_view name) {
+        return m_output.GetPage(1).GetObject()["Resources"]["Font"][name];
+    }
+
+private:
+    std::string Describe(std::string_view name) {
+        const CFont* font = m_output.GetFonts().Get(GetFont(name));
+        std::string text = (font->IsSubset() ? "+" : "") + BSE::ToUtf8(font->GetBaseFontName());
+        if (!font->IsEmbedded()) return text;
+        text += ' ' + std::string(font->GetDescriptor()->GetFontFileKey());
+        if (!font->GetProgram()) return text;
+        std::vector<std::string> glyphs = font->GetProgram()->GetGlyphNames();
+        std::ranges::sort(glyphs);
+        for (const std::string& glyph : glyphs) text += ' ' + glyph;
+        return text;
+    }
+
+    COptimizer m_optimizer{nullptr};
+    CDocument m_output;
+};
+
+using TFonts = std::vector<std::string>;
+const std::string kWhole = "Own FontFile .notdef A B C x";
+
+} // namespace
+
+TEST(FontPass, KeepsOnlyWhatIsShown) {
+    const auto subset = &COptions::subsetFonts;
+    CSaver saver(MakeDocument());
+    EXPECT_EQ(saver.Save({subset}), (TFonts{"+Own FontFile .notdef A B", "+Own FontFile .notdef A C"}));
+    EXPECT_FALSE(saver.GetFont("F")["Name"]);
+    EXPECT_FALSE(saver.GetFont("F")["FontDescriptor"]["CharSet"]);
+    EXPECT_EQ(saver.Save({subset, &COptions::convertToCFF}),
+              (TFonts{"+Own FontFile3 .notdef A B", "+Own FontFile3 .notdef A C"}));
+    EXPECT_EQ(saver.Save({}), (TFonts{kWhole, kWhole})); // whatever other saves did to them
+
+    // Equal programs are one before and after.
+    EXPECT_EQ(saver.Save({subset, &COptions::removeRedundantObjects}),
+              (TFonts{"+Own FontFile .notdef A B C", "+Own FontFile .notdef A B C"}));
+}
+
+TEST(FontPass, LeavesFontsWholeThatItCannotJudge) {
+    const std::string field = "/AcroForm<</Fields[]/DR<</Font<</F 5 0 R>>>>>>";
+    CSaver form(MakeDocument({.catalog = field}));
+    EXPECT_EQ(form.Save({&COptions::subsetFonts}), (TFonts{kWhole, "+Own FontFile .notdef A C"}));
+    CSaver damaged(MakeDocument({.program = "%!PS-AdobeFont"}));
+    EXPECT_EQ(damaged.Save({&COptions::subsetFonts, &COptions::mergeEmbeddedFonts, &COptions::convertToCFF}),
+              (TFonts{"Own FontFile", "Own FontFile"}));
+}
+
+TEST(FontPass, MakesOneProgramOfTwoSubsets) {
+    CSaver saver(MakeDocument());
+    EXPECT_EQ(saver.Save({&COptions::subsetFonts, &COptions::mergeEmbeddedFonts}),
+              (TFonts{"+Own FontFile .notdef A B C", "+Own FontFile .notdef A B C"}));
+    EXPECT_EQ(saver.GetFont("F")["FontDescriptor"]["FontFile"],
+              saver.GetFont("G")["FontDescriptor"]["FontFile"]);
+}
+
+TEST(FontPass, NamesAnEncodingInsteadOfSpellingIt) {
+    CSaver same(
+        MakeDocument({.encoding = "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[65/A 120/x]>>"}));
+    same.Save({&COptions::subsetFonts});
+    EXPECT_TRUE(same.GetFont("F")["Encoding"].IsName("WinAnsiEncoding"));
+    CSaver other(MakeDocument({.encoding = "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[65/B]>>"}));
+    EXPECT_EQ(other.Save({&COptions::subsetFonts})[0], "+Own FontFile .notdef B");
+    EXPECT_TRUE(other.GetFont("F")["Encoding"].IsDictionary());
+}
