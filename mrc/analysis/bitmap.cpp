@@ -1,0 +1,60 @@
+#include "mrc/analysis/bitmap.h"
+
+#include "mrc/analysis/luma.h"
+
+#include <algorithm>
+
+namespace TIFF {
+namespace {
+
+void CopyPixel(const COCRImage& from, std::size_t fromX, std::size_t fromY, COCRImage& to, std::size_t toX,
+               std::size_t toY) {
+    const unsigned char* source = from.GetRow(fromY);
+    unsigned char* target = to.GetRow(toY);
+    if (from.bitsPerPixel == 1) {
+        const int bit = source[fromX / 8] >> (7 - fromX % 8) & 1;
+        target[toX / 8] = static_cast<unsigned char>(target[toX / 8] | bit << (7 - toX % 8));
+    } else {
+        const std::size_t size = from.bitsPerPixel / 8;
+        std::copy_n(source + fromX * size, size, target + toX * size);
+    }
+}
+
+} // namespace
+
+COCRImage MakeUpright(const COCRImage& image, std::uint32_t orientation) {
+    if (orientation < 2 || orientation > 8) return image;
+    const bool swapsAxes = orientation >= 5;
+    const bool mirrorsColumns = orientation == 2 || orientation == 3 || orientation == 6 || orientation == 7;
+    const bool mirrorsRows = orientation == 3 || orientation == 4 || orientation == 7 || orientation == 8;
+
+    COCRImage upright(swapsAxes ? image.height : image.width, swapsAxes ? image.width : image.height,
+                      image.bitsPerPixel);
+    upright.resolutionX = swapsAxes ? image.resolutionY : image.resolutionX;
+    upright.resolutionY = swapsAxes ? image.resolutionX : image.resolutionY;
+    for (std::size_t y = 0; y < upright.height; ++y)
+        for (std::size_t x = 0; x < upright.width; ++x) {
+            const std::size_t column = mirrorsColumns ? upright.width - 1 - x : x;
+            const std::size_t row = mirrorsRows ? upright.height - 1 - y : y;
+            CopyPixel(image, swapsAxes ? row : column, swapsAxes ? column : row, upright, x, y);
+        }
+    return upright;
+}
+
+COCRImage Binarize(const COCRImage& image, std::uint8_t threshold) {
+    COCRImage bitonal(image.width, image.height, 1);
+    bitonal.resolutionX = image.resolutionX;
+    bitonal.resolutionY = image.resolutionY;
+    for (std::size_t y = 0; y < image.height; ++y) {
+        const unsigned char* from = image.GetRow(y);
+        unsigned char* to = bitonal.GetRow(y);
+        for (std::size_t x = 0; x < image.width; ++x) {
+            const unsigned char* pixel = from + x * (image.bitsPerPixel / 8);
+            const int gray = image.bitsPerPixel == 24 ? ComputeLuma(pixel[0], pixel[1], pixel[2]) : pixel[0];
+            if (gray > threshold) to[x / 8] = static_cast<unsigned char>(to[x / 8] | 0x80 >> x % 8);
+        }
+    }
+    return bitonal;
+}
+
+} // namespace TIFF

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace TIFF {
+
+// A raster in memory. Rows begin at a byte; 1-bit pixels have the high bit first, 24-bit pixels are three
+// bytes.
+struct COCRImage {
+    std::uint32_t width = 0;
+    std::uint32_t height = 0;
+    std::uint32_t bitsPerPixel = 0; // 1, 8 or 24
+    double resolutionX = 0, resolutionY = 0;
+    std::vector<unsigned char> pixels;
+
+    COCRImage() = default;
+    // All zero.
+    COCRImage(std::uint32_t columns, std::uint32_t rows, std::uint32_t bits)
+        : width(columns), height(rows), bitsPerPixel(bits), pixels(GetRowSize() * rows) {}
+
+    [[nodiscard]] std::size_t GetRowSize() const { return (std::size_t{width} * bitsPerPixel + 7) / 8; }
+    [[nodiscard]] unsigned char* GetRow(std::size_t y) { return pixels.data() + y * GetRowSize(); }
+    [[nodiscard]] const unsigned char* GetRow(std::size_t y) const {
+        return pixels.data() + y * GetRowSize();
+    }
+};
+
+// Turns and mirrors an image that is stored as TIFF's Orientation says.
+[[nodiscard]] COCRImage MakeUpright(const COCRImage& image, std::uint32_t orientation);
+
+// One bit a pixel, set for those brighter than the threshold.
+[[nodiscard]] COCRImage Binarize(const COCRImage& image, std::uint8_t threshold);
+
+} // namespace TIFF

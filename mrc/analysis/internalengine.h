@@ -1,0 +1,29 @@
+#pragma once
+
+#include "mrc/analysis/engine.h"
+
+#include <optional>
+
+namespace TIFF {
+
+// The built-in engine. It recognises no text; it finds what is needed to split a scan into layers: a mask of
+// everything dark, and the photographs on colour pages.
+//
+// Parameters, all "false" at first: RecognizePictures, RecognizeBlankPages (a blank page gets neither
+// pictures nor a mask), DisableMaskEmbedding.
+class CInternalEngine final : public COCREngine {
+public:
+    bool SetParameters(std::string_view parameters) override;
+    bool SetPage(const COCRImage& page) override;
+    bool Recognize() override;
+    [[nodiscard]] const COCRImage* GetMask() const override { return m_mask ? &*m_mask : nullptr; }
+
+private:
+    const COCRImage* m_page = nullptr;
+    std::optional<COCRImage> m_mask;
+    bool m_findsPictures = false;
+    bool m_findsBlankPages = false;
+    bool m_makesNoMask = false;
+};
+
+} // namespace TIFF
