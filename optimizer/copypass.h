@@ -20,7 +20,8 @@ public:
     CCopyPass(CDocument& input, CDocument& output, const COptions& options, const CAnalysis& analysis,
               const CRedundantObjectOptimizer& redundantObjects, BSE::IErrorContext* errors)
         : CDocumentCopier(input, output), m_options(options), m_analysis(analysis),
-          m_redundantObjects(redundantObjects), m_errors(errors), m_images(*this, output, options, analysis),
+          m_redundantObjects(redundantObjects), m_errors(errors),
+          m_images(*this, input, output, options, analysis),
           m_content(input, output, *this, options, analysis, m_images, redundantObjects) {}
 
 private:

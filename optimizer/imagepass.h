@@ -3,11 +3,13 @@
 
 #include "base/geometry.h"
 #include "optimizer/analysis.h"
+#include "optimizer/imagecodings.h"
 #include "optimizer/options.h"
 #include "pdf/core/traverser.h"
 #include "pdf/document/document.h"
 
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 namespace PDF {
@@ -25,22 +27,41 @@ struct CImageResult {
 };
 
 // Made for one save, by the copy pass, which comes here with every image before it copies it.
+//
+// An image stays as it was when its use isn't known, when something that is copied draws it as well, when it
+// can't be decoded whole, or when nothing that the options allow makes it smaller.
 class CImagePass {
 public:
-    CImagePass(CObjectCopier& objects, CDocument& output, const COptions& options, const CAnalysis& analysis)
-        : m_objects(objects), m_output(output), m_options(options), m_analysis(analysis) {}
+    CImagePass(CObjectCopier& objects, CDocument& input, CDocument& output, const COptions& options,
+               const CAnalysis& analysis)
+        : m_objects(objects), m_input(input), m_output(output), m_options(options), m_analysis(analysis) {}
 
-    // The object of the output that stands for the image from now on; empty when it is to be copied as it is.
-    // Nothing changes images yet.
-    [[nodiscard]] CObjectPtr OptimizeImage(const CObjectPtr& /*image*/) { return {}; }
+    // The object of the output that stands for the image from now on; empty for everything that is to be
+    // copied as it is.
+    [[nodiscard]] CObjectPtr OptimizeImage(const CObjectPtr& image);
     // For an image of the input that has been copied; null when its copy is drawn like itself.
-    [[nodiscard]] const CImageResult* FindResult(const CObjectPtr& /*image*/) const { return nullptr; }
+    [[nodiscard]] const CImageResult* FindResult(const CObjectPtr& image) const;
 
 private:
-    [[maybe_unused]] CObjectCopier& m_objects;
-    [[maybe_unused]] CDocument& m_output;
-    [[maybe_unused]] const COptions& m_options;
-    [[maybe_unused]] const CAnalysis& m_analysis;
+    struct CWork;
+
+    [[nodiscard]] CObjectPtr WriteEmptyForm(const CObjectPtr& image);
+    [[nodiscard]] CImage MakeCopy(const CObjectPtr& image) const;
+    void SimplifyMasks(CWork& work);
+    [[nodiscard]] CObjectPtr FindStencil(CImage& softMask, const CImageRecord& use);
+    void Change(CWork& work);
+    bool ConvertMattedToGray(CWork& work);
+    [[nodiscard]] CImageCodings GetCodings(const CImageRecord& use, std::uint32_t allowed) const;
+    [[nodiscard]] std::optional<CCodedImage> Encode(CImage& original, CWork& work);
+    void Write(const CIndirectPtr& target, CWork& work, const std::optional<CCodedImage>& coded);
+
+    CObjectCopier& m_objects;
+    CDocument& m_input;
+    CDocument& m_output;
+    const COptions& m_options;
+    const CAnalysis& m_analysis;
+    std::unordered_map<std::uint32_t, CImageResult> m_results; // by the number of the source
+    std::unordered_map<std::uint32_t, CObjectPtr> m_stencils;  // by the soft mask; empty where there is none
 };
 
 } // namespace PDF

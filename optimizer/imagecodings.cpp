@@ -1,0 +1,161 @@
+#include "optimizer/imagecodings.h"
+
+#include "base/streams/memory.h"
+#include "base/trace.h"
+#include "pdf/core/filterfactory.h"
+
+#include <algorithm>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace PDF {
+namespace {
+
+constexpr std::size_t kBlockSize = 65536;
+
+struct CCoding {
+    Compression compression;
+    std::string_view filter;
+    std::int32_t faxRows = 0; // K, the kind of its rows
+};
+constexpr CCoding kCodings[] = {
+    {eComprRaw, ""},
+    {eComprJPEG, "DCTDecode"},
+    {eComprFlate, "FlateDecode"},
+    {eComprLZW, "LZWDecode"},
+    {eComprGroup3, "CCITTFaxDecode", 0},
+    {eComprGroup3_2D, "CCITTFaxDecode", 2},
+    {eComprGroup4, "CCITTFaxDecode", -1},
+    {eComprJBIG2, "JBIG2Decode"},
+    {eComprJPEG2000, "JPXDecode"},
+};
+
+bool CanHold(Compression compression, CImage& image) {
+    const CColorSpace* space = image.GetColorSpace();
+    if (!space) return false;
+    const int components = space->GetNComponents();
+    switch (compression) {
+    case eComprJPEG:
+    case eComprJPEG2000:
+        // Neighbouring indexes have nothing in common, and a colour key needs exact samples. JPEG 2000 data
+        // are colours, whatever Decode says.
+        return image.GetBitsPerComponent() == 8 && space->GetFamily() != TColorSpaceFamily::Indexed &&
+               !image.GetMask().IsArray() && (components == 1 || components == 3 || components == 4) &&
+               (compression == eComprJPEG || !image.HasDecode());
+    case eComprGroup3:
+    case eComprGroup3_2D:
+    case eComprGroup4:
+    case eComprJBIG2:
+        return image.GetBitsPerComponent() == 1 && components == 1;
+    default:
+        return true;
+    }
+}
+
+CObjectPtr MakeParameters(const CCoding& coding, CImage& image, const CImageCodings& codings) {
+    const CObjectPtr parameters = Make<CDictionaryObject>();
+    if (coding.filter == "CCITTFaxDecode") {
+        parameters.AddEntry("K", Make<CIntegerObject>(coding.faxRows));
+        parameters.AddEntry("Columns", Make<CIntegerObject>(image.GetWidth()));
+    } else if (coding.compression == eComprJBIG2) {
+        parameters.AddEntry("XResolution", Make<CRealObject>(codings.resolutionX));
+        parameters.AddEntry("YResolution", Make<CRealObject>(codings.resolutionY));
+    } else if (IsLossy(coding.compression)) {
+        parameters.AddEntry("Quality", Make<CIntegerObject>(codings.quality));
+    }
+    return parameters;
+}
+
+// One coding at work.
+class CEncoding {
+public:
+    CEncoding(const CCoding& coding, CImage& image, const CImageCodings& codings)
+        : m_coding(coding), m_data(BSE::MakeObject<BSE::CMemoryStream>()), m_encoder(m_data) {
+        if (coding.filter.empty()) return;
+        m_parameters = MakeParameters(coding, image, codings);
+        m_encoder = CreateEncodeFilter(m_data, coding.filter, image.GetObject(), m_parameters);
+        if (IsLossy(coding.compression)) m_parameters.Reset(); // only the encoder asks for the quality
+    }
+    [[nodiscard]] bool IsValid() const { return m_encoder.IsValid(); }
+    // False when it has failed or can't stay below the limit.
+    bool Write(const unsigned char* samples, std::uint64_t count, std::uint64_t limit) {
+        return m_encoder->WriteAll(samples, count) && static_cast<std::uint64_t>(m_data->GetLength()) < limit;
+    }
+    bool Finish() { return m_encoder->Finish() && !m_data->HasFailed(); }
+    [[nodiscard]] CCodedImage GetResult() const {
+        return {m_coding.compression, m_data,
+                m_coding.filter.empty() ? CObjectPtr() : Make<CNameObject>(m_coding.filter), m_parameters};
+    }
+
+private:
+    CCoding m_coding;
+    BSE::CByteStreamPtr m_data;
+    BSE::CByteStreamPtr m_encoder;
+    CObjectPtr m_parameters;
+};
+
+// JPEG data repeat themselves where the image is plain, and in their tables.
+void CompressAgain(CCodedImage& jpeg, std::int32_t compression) {
+    const std::string_view name = compression == eComprFlate ? "FlateDecode"
+                                  : compression == eComprLZW ? "LZWDecode"
+                                                             : "";
+    if (name.empty()) return;
+    CObjectPtr parameters;
+    const auto data = BSE::MakeObject<BSE::CMemoryStream>();
+    const BSE::CByteStreamPtr encoder = CreateEncodeFilter(data, name, {}, parameters);
+    jpeg.data->Rewind();
+    const bool isWhole = encoder->CopyFrom(jpeg.data.Get(), BSE::kToEnd) && encoder->Finish();
+    const std::int64_t entrySize = static_cast<std::int64_t>(name.size()) + 3;
+    if (!isWhole || data->GetLength() + entrySize >= jpeg.data->GetLength()) return;
+    const CObjectPtr filters = Make<CArrayObject>();
+    filters.Add(Make<CNameObject>(name));
+    filters.Add(jpeg.filter);
+    jpeg.filter = filters;
+    jpeg.data = data;
+}
+
+} // namespace
+
+std::optional<CCodedImage> EncodeSmallest(CImage& image, const CImageCodings& codings, std::uint64_t limit) {
+    std::vector<CEncoding> encodings;
+    for (const CCoding& coding : kCodings) {
+        if ((codings.allowed >> coding.compression & 1) == 0 || !CanHold(coding.compression, image)) continue;
+        if (CEncoding encoding(coding, image, codings); encoding.IsValid())
+            encodings.push_back(std::move(encoding));
+    }
+    if (encodings.empty() && (codings.allowed & kSplitIntoLayers) == 0)
+        encodings.emplace_back(*std::ranges::find(kCodings, eComprFlate, &CCoding::compression), image,
+                               codings);
+    if (encodings.empty()) return {};
+    const BSE::CByteStreamPtr samples = image.GetSampleStream();
+    const auto fail = [](const char* message) {
+        BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", message);
+        return std::nullopt;
+    };
+    if (!samples || !samples->Rewind()) return fail("Cannot read image into memory");
+
+    std::vector<unsigned char> block(kBlockSize);
+    while (const std::uint64_t count = samples->Read(block.data(), block.size())) {
+        std::erase_if(encodings,
+                      [&](CEncoding& encoding) { return !encoding.Write(block.data(), count, limit); });
+        if (encodings.empty()) return {};
+    }
+    if (samples->HasFailed()) return fail("Cannot read image into memory");
+
+    std::optional<CCodedImage> smallest;
+    for (CEncoding& encoding : encodings) {
+        if (!encoding.Finish()) {
+            BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", "Failed to encode image.");
+            continue;
+        }
+        CCodedImage result = encoding.GetResult();
+        if (result.compression == eComprJPEG) CompressAgain(result, codings.jpegOuterCompression);
+        if (result.GetSize() >= limit) continue;
+        limit = result.GetSize();
+        smallest = std::move(result);
+    }
+    return smallest;
+}
+
+} // namespace PDF

@@ -1,0 +1,39 @@
+// Encodes an image in several ways at once, to find out which is the smallest.
+#pragma once
+
+#include "optimizer/options.h"
+#include "pdf/images/image.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace PDF {
+
+struct CImageCodings {
+    std::uint32_t allowed = 0; // bits of Compression; those that can't hold the image are passed over
+    std::int32_t quality = 0;
+    std::int32_t jpegOuterCompression = eComprUnknown;
+    double resolutionX = 0; // on the page, for the codings that want to know
+    double resolutionY = 0;
+};
+
+struct CCodedImage {
+    Compression compression;
+    BSE::CByteStreamPtr data;
+    // Entries of the image's dictionary.
+    CObjectPtr filter;
+    CObjectPtr parameters;
+
+    [[nodiscard]] std::uint64_t GetSize() const { return static_cast<std::uint64_t>(data->GetLength()); }
+};
+
+[[nodiscard]] inline bool IsLossy(Compression compression) {
+    return compression == eComprJPEG || compression == eComprTIFFJPEG || compression == eComprJPEG2000;
+}
+
+// The smallest of all that take fewer bytes than the limit; of equal ones the first by number. The samples
+// are read once. Nothing when one of them can't be read.
+[[nodiscard]] std::optional<CCodedImage> EncodeSmallest(CImage& image, const CImageCodings& codings,
+                                                        std::uint64_t limit);
+
+} // namespace PDF

@@ -1,0 +1,295 @@
+#include "optimizer/imagepass.h"
+
+#include "base/streams/memory.h"
+#include "base/trace.h"
+#include "pdf/core/streamobject.h"
+#include "pdf/core/values.h"
+#include "pdf/images/bitonal.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+namespace PDF {
+namespace {
+
+constexpr std::uint32_t GetBit(Compression compression) {
+    return compression < eComprUnknown ? std::uint32_t{1} << compression : 0;
+}
+
+std::uint64_t GetStoredSize(const CObjectPtr& stream) {
+    const BSE::CByteStreamPtr data = stream.GetStream();
+    return data ? static_cast<std::uint64_t>(std::max<std::int64_t>(data->GetLength(), 0)) : 0;
+}
+
+// Its data can't be taken over without a change.
+bool HasCryptFilter(const CObjectPtr& stream) {
+    const CObjectPtr filter = stream["Filter"];
+    return (filter.IsArray() ? filter[0] : filter).IsName("Crypt");
+}
+
+bool IsAll(const CColorValue& color, double value) {
+    return color.GetCount() > 0 &&
+           std::ranges::all_of(color.GetComponents(), [&](double component) { return component == value; });
+}
+
+// The compressions that the options allow for images of this kind.
+std::uint32_t GetAllowed(const COptions& options, CImage& image) {
+    const CColorSpace* space = image.GetColorSpace();
+    if (!space) return 0;
+    return image.IsBitonal()                                  ? options.bitonalCompressions
+           : space->GetFamily() == TColorSpaceFamily::Indexed ? options.indexedCompressions
+                                                              : options.continuousCompressions;
+}
+
+// What is left of it as a part of the whole; nothing when it wasn't cropped. A mask covers an image whatever
+// size that has.
+std::optional<BSE::CRect> Crop(CImage& image, const CImageRecord& use) {
+    if (!use.IsVisible() || !image.Crop(use.x0, use.y1, use.y0, use.x1)) return {};
+    const double width = use.width;
+    const double height = use.height;
+    return BSE::CRect{use.x0 / width, use.y0 / height, use.x1 / width, use.y1 / height};
+}
+
+bool ReduceResolution(CImage& image, const CImageRecord& use, const COptions& options) {
+    double resolution = options.bitonalResolutionDPI;
+    double threshold = options.bitonalThresholdDPI;
+    if (image.HasColor()) {
+        resolution = options.colorResolutionDPI;
+        threshold = options.colorThresholdDPI;
+    } else if (image.IsGray()) {
+        resolution = options.monochromeResolutionDPI;
+        threshold = options.monochromeThresholdDPI;
+    } else if (!image.IsBitonal()) {
+        return false;
+    }
+    const auto isTooHigh = [&](double present) { return present >= threshold && present > resolution; };
+    const bool isKnown = std::isfinite(use.resolutionX) && std::isfinite(use.resolutionY);
+    if (threshold < 0 || !isKnown || (!isTooHigh(use.resolutionX) && !isTooHigh(use.resolutionY)))
+        return false;
+    return image.Resample(resolution / use.resolutionX, resolution / use.resolutionY,
+                          static_cast<TDitheringMode>(options.ditheringMode));
+}
+
+bool ConvertColors(CImage& image, std::int32_t conversion) {
+    const TColorSpaceFamily family = image.GetColorSpace()->GetFamily();
+    if (conversion == eConvRGB) return family != TColorSpaceFamily::DeviceRGB && image.ConvertToRGB();
+    if (conversion == eConvCMYK) return family != TColorSpaceFamily::DeviceCMYK && image.ConvertToCMYK();
+    return conversion == eConvGray && image.ConvertToGray();
+}
+
+// What the new data are coded with in place of what the old ones were.
+void EnterCoding(CImage& image, const CCodedImage& coded) {
+    const CObjectPtr& object = image.GetObject();
+    if (!image.HasDecode()) object.DeleteEntry("Decode");
+    image.SetBitsPerComponent(image.GetBitsPerComponent());
+    for (const char* key : {"Filter", "DecodeParms", "F", "DP"}) object.DeleteEntry(key);
+    if (coded.filter) object.AddEntry("Filter", coded.filter);
+    if (coded.parameters) object.AddEntry("DecodeParms", coded.parameters);
+}
+
+} // namespace
+
+// An image on its way to the output.
+struct CImagePass::CWork {
+    CImage image;
+    const CImageRecord& use;
+    std::optional<BSE::CRect> area = {}; // what is left of it, as a part of the whole
+    // Of the output, in place of the image's own; the key says which kind.
+    std::string_view maskKey = {};
+    CObjectPtr mask = {};
+    bool hasOtherMasks = false;
+    bool isChanged = false;
+    bool isOneColor = false;
+};
+
+const CImageResult* CImagePass::FindResult(const CObjectPtr& image) const {
+    const auto found = m_results.find(image.GetObjNumber());
+    return found != m_results.end() ? &found->second : nullptr;
+}
+
+CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
+    CCopyMap& copies = m_output.GetFile().GetCopyMap();
+    const std::uint32_t number = source.GetObjNumber();
+    if (copies.FindMappedObject(source.GetFile(), number) || !source["Subtype"].IsName("Image")) return {};
+    if (m_options.removeImages) return WriteEmptyForm(source);
+    const CImageRecord* const use = m_analysis.FindImage(source);
+    // Opacity within the data would be lost.
+    if (!use || use->isDrawnByCopies || source["SMaskInData"].GetInteger() != 0 || HasCryptFilter(source))
+        return {};
+
+    CWork work{MakeCopy(source), *use};
+    if (GetAllowed(m_options, work.image) == 0) return {};
+    SimplifyMasks(work);
+    CImage original = work.image;
+    work.image = MakeCopy(original.GetObject());
+    Change(work);
+    const std::optional<CCodedImage> coded = Encode(original, work);
+    if (!coded && !work.hasOtherMasks) return {};
+
+    const auto [target, isNew] = copies.MapObject(source.GetFile(), number);
+    if (!isNew) return target; // a mask led back here
+    if (!coded) {
+        work.image = original;
+    } else if (work.area) {
+        m_results[number].area = work.area;
+    }
+    Write(target, work, coded);
+    return target;
+}
+
+// A form takes no space on the page, and whatever refers to the image finds something to draw.
+CObjectPtr CImagePass::WriteEmptyForm(const CObjectPtr& image) {
+    const CIndirectPtr form =
+        m_output.GetFile().GetCopyMap().MapObject(image.GetFile(), image.GetObjNumber()).object;
+    if (!form) return {};
+    const CObjectPtr entries = Make<CDictionaryObject>();
+    entries.AddEntry("Subtype", Make<CNameObject>("Form"));
+    entries.AddEntry("BBox", CRect(0, 0, 1, 1).ToObject());
+    form->SetValueObject(entries);
+    form->SetStreamObject(Make<CStreamObject>(BSE::MakeObject<BSE::CMemoryStream>()));
+    form->Store();
+    return form;
+}
+
+// It belongs to no file, so nobody hears of the faults of data that stay as they are.
+CImage CImagePass::MakeCopy(const CObjectPtr& image) const {
+    const CIndirectPtr copy(new CIndirectObject({}, nullptr, true));
+    const CObjectPtr entries = Make<CDictionaryObject>();
+    for (const auto& [key, value] : Entries(image)) entries.AddEntry(key, value);
+    copy->SetValueObject(entries);
+    copy->SetStreamObject(image.GetIndirect()->GetStreamObject());
+    return {copy, m_input.GetColorSpaces()};
+}
+
+void CImagePass::SimplifyMasks(CWork& work) {
+    CImage& image = work.image;
+    const CObjectPtr mask = image.GetMask();
+    CImage softMask = image.GetSMask();
+    const bool isReduced = m_options.reduceColorComplexity;
+    if (!softMask) {
+        if (!mask.IsStream() || !isReduced) return;
+        const CDistinctColors colors = CImage(mask, m_input.GetColorSpaces()).GetDistinctColors();
+        if (colors.count != TColorCount::One || !IsAll(colors.first, 0)) return;
+        image.SetMask({}); // it lets everything through
+        work.hasOtherMasks = work.isChanged = true;
+        return;
+    }
+    if (mask) {
+        image.SetMask({}); // readers pass over it
+        work.hasOtherMasks = true;
+    }
+    if (!isReduced || image.IsTiedToSamples()) return;
+    const CDistinctColors colors = softMask.GetDistinctColors();
+    const auto isOpaqueOrClear = [](const CColorValue& color) { return IsAll(color, 0) || IsAll(color, 1); };
+    if (colors.count == TColorCount::Two && isOpaqueOrClear(colors.first) && isOpaqueOrClear(colors.second))
+        work.mask = FindStencil(softMask, work.use);
+    if (!work.mask && (colors.count != TColorCount::One || !IsAll(colors.first, 1))) return;
+    image.SetSMask({});
+    work.maskKey = "Mask";
+    work.hasOtherMasks = work.isChanged = true;
+}
+
+// A soft mask that is either opaque or clear says the same with one bit a pixel. Other images may need it as
+// it is, and others again the same stencil.
+CObjectPtr CImagePass::FindStencil(CImage& softMask, const CImageRecord& use) {
+    const auto [known, isNew] = m_stencils.try_emplace(softMask.GetObject().GetObjNumber());
+    if (!isNew) return known->second;
+    CWork work{MakeCopy(softMask.GetObject()), use};
+    if (!work.image.ConvertToBitonal(TDitheringMode::None)) return {};
+    const CObjectPtr stencil = work.image.GetObject();
+    stencil.DeleteEntry("ColorSpace");
+    stencil.AddEntry("ImageMask", Make<CBooleanObject>(true));
+    const CObjectPtr inverse = Make<CArrayObject>(); // stencils paint where a soft mask is clear
+    inverse.Add(Make<CIntegerObject>(1));
+    inverse.Add(Make<CIntegerObject>(0));
+    stencil.AddEntry("Decode", inverse);
+    work.image = CImage(stencil, m_input.GetColorSpaces());
+    const std::uint32_t allowed = m_options.bitonalCompressions | GetBit(eComprFlate);
+    const std::optional<CCodedImage> coded =
+        EncodeSmallest(work.image, GetCodings(use, allowed), GetStoredSize(softMask.GetObject()));
+    if (!coded) return {};
+    const CIndirectPtr target = m_output.GetFile().NewObject();
+    Write(target, work, coded);
+    return m_stencils[softMask.GetObject().GetObjNumber()] = target;
+}
+
+void CImagePass::Change(CWork& work) {
+    CImage& image = work.image;
+    // A mask covers an image whatever size that has.
+    if (m_options.clipImages && !work.mask) work.area = Crop(image, work.use);
+    if (m_options.reduceColorComplexity) {
+        TColorCount colors{};
+        const bool isReduced = image.ReduceColors(colors);
+        work.isOneColor = isReduced && colors == TColorCount::One;
+        work.isChanged |= isReduced;
+    }
+    work.isChanged |= work.area.has_value();
+    if (work.isOneColor) return;
+    work.isChanged |= ReduceResolution(image, work.use, m_options);
+    if (image.HasColor() && !image.HasDecode())
+        work.isChanged |= ConvertColors(image, m_options.colorConversion) || ConvertMattedToGray(work);
+}
+
+// The colours of such an image are mixed with the matte, which has to be converted as well.
+bool CImagePass::ConvertMattedToGray(CWork& work) {
+    CImage& image = work.image;
+    const CObjectPtr softMask = image.GetObject()["SMask"];
+    const CObjectPtr matte = softMask["Matte"];
+    const CColorSpace& space = *image.GetColorSpace();
+    const bool isWanted = m_options.colorConversion == eConvGray && m_options.forceRecompression;
+    if (!isWanted || !matte.IsArray() || space.GetFamily() != TColorSpaceFamily::DeviceRGB) return false;
+    const CColorValue gray = space.ConvertColor(CColorValue(matte), TPixelFormat::Gray);
+    image.SetSMask({});
+    if (!image.ConvertToGray()) {
+        image.SetSMask(softMask);
+        return false;
+    }
+    CWork copy{MakeCopy(softMask), work.use};
+    copy.image.SetMatte(gray.ToArray());
+    const CIndirectPtr target = m_output.GetFile().NewObject();
+    Write(target, copy, {});
+    work.maskKey = "SMask";
+    work.mask = target;
+    return true;
+}
+
+CImageCodings CImagePass::GetCodings(const CImageRecord& use, std::uint32_t allowed) const {
+    const CVersion& version = m_output.GetVersion();
+    if (version.IsPDFA()) allowed &= ~GetBit(eComprLZW);
+    if (version.GetPart() == 1) allowed &= ~GetBit(eComprJPEG2000);
+    return {allowed, m_options.imageQuality, m_options.jpegOuterCompression, use.resolutionX,
+            use.resolutionY};
+}
+
+// Nothing where the image is best left as it was.
+std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
+    std::uint32_t allowed = GetAllowed(m_options, work.image);
+    if (allowed == 0) allowed = GetAllowed(m_options, original);
+    const std::uint32_t present = GetBit(original.GetCompression());
+    const bool isKept = (allowed & kKeepCompression) != 0;
+    const bool mayStay = !m_options.forceRecompression &&
+                         (isKept || !m_options.forceCompressionTypes || (allowed & present) != 0);
+    if (mayStay && !work.isChanged && m_options.imageStratConserv) return {};
+    if (isKept) allowed |= present;
+    if (work.isOneColor) allowed = GetBit(eComprRaw);
+    return EncodeSmallest(work.image, GetCodings(work.use, allowed),
+                          mayStay ? GetStoredSize(original.GetObject())
+                                  : std::numeric_limits<std::uint64_t>::max());
+}
+
+void CImagePass::Write(const CIndirectPtr& target, CWork& work, const std::optional<CCodedImage>& coded) {
+    CObjectLock lock(target);
+    const CIndirectPtr image = work.image.GetObject().GetIndirect();
+    if (coded) EnterCoding(work.image, *coded);
+    target->SetValueObject(m_objects.Copy(image->GetValueObject()));
+    if (work.mask) target.AddEntry(work.maskKey, work.mask);
+    target->SetStreamObject(coded ? Make<CStreamObject>(coded->data) : image->GetStreamObject());
+    if (coded && coded->compression == eComprJBIG2) m_output.SetMinVersion(1, 4);
+    if (coded && coded->compression == eComprJPEG2000) m_output.SetMinVersion(1, 5);
+    lock.Release();
+    target->Store();
+}
+
+} // namespace PDF

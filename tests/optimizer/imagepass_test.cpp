@@ -1,0 +1,272 @@
+#include "optimizer/optimizer.h"
+#include "pdf/images/image.h"
+#include "tests/pdf/core/memoryfile.h"
+#include "tests/pdf/images/pictures.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+using namespace PDF;
+
+namespace {
+
+using SetOptions = std::function<void(COptions&)>;
+
+constexpr std::uint32_t BitOf(Compression compression) {
+    return std::uint32_t{1} << compression;
+}
+
+std::string Stream(const std::string& entries, const std::string& data) {
+    return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
+}
+
+std::string Image(int width, int height, int bits, const std::string& entries, const std::string& data) {
+    return Stream("/Subtype/Image/Width " + std::to_string(width) + "/Height " + std::to_string(height) +
+                      "/BitsPerComponent " + std::to_string(bits) + entries,
+                  data);
+}
+
+std::string Noise(std::uint64_t size) {
+    const std::vector<unsigned char> noise = MakeNoise(size);
+    return {noise.begin(), noise.end()};
+}
+
+// Soft waves, which every lossy coding gets nearly right.
+std::string Waves(int width, int height, int components) {
+    std::string samples;
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            for (int i = 0; i < components; ++i)
+                samples += static_cast<char>(128 + std::lround(100 * std::sin((x + 2 * y + 40 * i) / 30.0)));
+    return samples;
+}
+
+// A page of an inch on each side that draws /X, which is object 5; the other objects follow.
+class CSaved {
+public:
+    CSaved(const std::vector<std::string>& images, const SetOptions& setOptions,
+           const std::string& content = "72 0 0 72 0 0 cm /X Do", const std::string& catalog = "") {
+        std::vector<std::string> objects{
+            "<</Pages 2 0 R" + catalog + ">>", "<</Kids[3 0 R]>>",
+            "<</Type/Page/MediaBox[0 0 72 72]/Contents 4 0 R/Resources<</XObject<</X 5 0 R/Y 6 0 R>>>>>>",
+            Stream("", content)};
+        objects.insert(objects.end(), images.begin(), images.end());
+        COptimizer optimizer(nullptr);
+        setOptions(optimizer.GetOptions());
+        EXPECT_TRUE(optimizer.Open(MakeMemory(SpellFile(objects))));
+        const auto output = BSE::MakeObject<BSE::CMemoryStream>();
+        EXPECT_TRUE(optimizer.SaveAs(output));
+        EXPECT_TRUE(m_document.Open(output));
+    }
+
+    [[nodiscard]] CDocument& GetDocument() { return m_document; }
+    [[nodiscard]] CObjectPtr Get(std::string_view name) {
+        return m_document.GetPage(1).GetResources()["XObject"][name];
+    }
+    [[nodiscard]] std::string GetContent() { return ReadText(m_document.GetPage(1).GetContentStream()); }
+    // As "width height bits colours filter".
+    [[nodiscard]] std::string Describe(const CObjectPtr& object) {
+        CImage image(object, m_document.GetColorSpaces());
+        const CObjectPtr filter = object["Filter"];
+        return std::to_string(image.GetWidth()) + " " + std::to_string(image.GetHeight()) + " " +
+               std::to_string(image.GetBitsPerComponent()) + " " +
+               std::string(image.GetColorSpace()->GetFamilyName()) + " " +
+               std::string(filter.IsArray() ? filter[1].GetName() : filter.GetName());
+    }
+    [[nodiscard]] std::string GetSamples(const CObjectPtr& object) {
+        return ReadText(CImage(object, m_document.GetColorSpaces()).GetSampleStream());
+    }
+
+private:
+    CDocument m_document;
+};
+
+SetOptions Force(Compression compression) {
+    return [compression](COptions& options) {
+        options.bitonalCompressions = options.indexedCompressions = options.continuousCompressions =
+            BitOf(compression);
+        options.forceRecompression = true;
+        options.imageQuality = 90;
+    };
+}
+
+SetOptions Reduce(Compression compression = eComprFlate) {
+    return [compression](COptions& options) {
+        options.bitonalCompressions = options.indexedCompressions = options.continuousCompressions =
+            BitOf(compression);
+        options.reduceColorComplexity = true;
+    };
+}
+
+} // namespace
+
+TEST(ImagePass, EveryCodingShowsTheSameImage) {
+    struct Case {
+        Compression compression;
+        int bits;
+        std::string colors;
+        std::string expected;
+    };
+    const std::string palette = "[/Indexed/DeviceRGB 255<" + std::string(1536, 'A') + ">]";
+    for (const auto& [compression, bits, colors, expected] : std::vector<Case>{
+             {eComprRaw, 1, "/DeviceGray", "64 64 1 DeviceGray "},
+             {eComprFlate, 1, "/DeviceGray/Decode[1 0]", "64 64 1 DeviceGray FlateDecode"},
+             {eComprLZW, 8, palette, "64 64 8 Indexed LZWDecode"},
+             {eComprGroup3, 1, "/DeviceGray", "64 64 1 DeviceGray CCITTFaxDecode"},
+             {eComprGroup3_2D, 1, "/DeviceGray", "64 64 1 DeviceGray CCITTFaxDecode"},
+             {eComprGroup4, 1, "[/Indexed/DeviceRGB 1<FF000000FF00>]", "64 64 1 Indexed CCITTFaxDecode"},
+             {eComprJBIG2, 1, "/DeviceGray", "64 64 1 DeviceGray JBIG2Decode"},
+             {eComprJPEG, 8, "/DeviceGray", "64 64 8 DeviceGray DCTDecode"},
+             {eComprJPEG, 8, "/DeviceRGB/Decode[0 1 1 0 0 1]", "64 64 8 DeviceRGB DCTDecode"},
+             {eComprJPEG, 8, "/DeviceCMYK", "64 64 8 DeviceCMYK DCTDecode"},
+             {eComprJPEG2000, 8, "/DeviceRGB", "64 64 8 DeviceRGB JPXDecode"},
+             {eComprJPEG2000, 8, "/DeviceCMYK", "64 64 8 DeviceCMYK JPXDecode"},
+             // What can't hold the image gives way to a coding that can.
+             {eComprJPEG, 4, "/DeviceGray", "64 64 4 DeviceGray FlateDecode"},
+             {eComprJPEG2000, 8, "/DeviceRGB/Decode[0 1 1 0 0 1]", "64 64 8 DeviceRGB FlateDecode"},
+             {eComprJPEG, 8, "/DeviceGray/Mask[0 9]", "64 64 8 DeviceGray FlateDecode"},
+         }) {
+        const int components = colors.starts_with("/DeviceRGB")    ? 3
+                               : colors.starts_with("/DeviceCMYK") ? 4
+                                                                   : 1;
+        const std::string samples =
+            bits == 8 ? Waves(64, 64, components) : Noise(static_cast<std::uint64_t>(64 * 8 * bits));
+        const std::string image = Image(64, 64, bits, "/ColorSpace" + colors, samples);
+        CSaved saved({image}, Force(compression));
+        CSaved copied({image}, [](COptions&) {});
+        EXPECT_EQ(saved.Describe(saved.Get("X")), expected);
+        const std::string before = copied.GetSamples(copied.Get("X"));
+        const std::string after = saved.GetSamples(saved.Get("X"));
+        ASSERT_EQ(after.size(), before.size()) << expected;
+        int worst = 0;
+        for (std::size_t i = 0; i < before.size(); ++i)
+            worst = std::max(worst, std::abs(static_cast<unsigned char>(before[i]) -
+                                             static_cast<unsigned char>(after[i])));
+        const bool isLossy = expected.ends_with("DCTDecode") || expected.ends_with("JPXDecode");
+        EXPECT_LE(worst, isLossy ? 12 : 0) << expected;
+        EXPECT_EQ(saved.Get("X")["Decode"].GetSize(), colors.ends_with("[0 1 1 0 0 1]") ? 6 : 0) << expected;
+    }
+}
+
+TEST(ImagePass, KeepsWhatItCantImproveOrDecode) {
+    const auto allowAll = [](COptions& options) {
+        options.SetProfile(3);
+        options.colorConversion = eConvNone;
+    };
+    const std::string noise = Noise(300);
+    for (const std::string& image : {
+             Image(10, 10, 8, "/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode", "00112233>"), // cut short
+             Image(10, 10, 8, "/ColorSpace/DeviceRGB/Filter/DCTDecode", noise),
+             Image(99999, 99999, 8, "/ColorSpace/DeviceRGB/Filter/FlateDecode", noise),
+             Image(10, 10, 8, "/ColorSpace/Unknown", noise),
+             Image(10, 10, 8, "/ColorSpace/DeviceRGB/SMaskInData 1", noise),
+         }) {
+        CSaved saved({image}, allowAll);
+        const std::string data = image.substr(image.find("stream\n") + 7);
+        EXPECT_EQ(ReadText(saved.Get("X").GetStream()) + "\nendstream", data);
+    }
+}
+
+TEST(ImagePass, UsesNoMoreColorsAndBitsThanThereAre) {
+    std::string blackAndWhite(300, '\xFF');
+    blackAndWhite.replace(30, 60, 60, '\0');
+    std::string grays;
+    for (int i = 0; i < 300; ++i) grays += static_cast<char>(i / 3);
+    for (const auto& [samples, expected] : std::vector<std::pair<std::string, std::string>>{
+             {std::string(300, 'x'), "1 1 8 DeviceRGB "},
+             {blackAndWhite, "10 10 1 DeviceGray CCITTFaxDecode"},
+             {grays, "10 10 8 DeviceGray FlateDecode"},
+         }) {
+        CSaved saved({Image(10, 10, 8, "/ColorSpace/DeviceRGB", samples)}, [](COptions& options) {
+            options.reduceColorComplexity = true;
+            options.bitonalCompressions = BitOf(eComprGroup4);
+            options.continuousCompressions = BitOf(eComprFlate);
+        });
+        EXPECT_EQ(saved.Describe(saved.Get("X")), expected);
+    }
+}
+
+TEST(ImagePass, SoftMasksBecomeStencilsWhereThatLooksTheSame) {
+    const auto mask = [](char first, char second, const std::string& entries = "") {
+        std::string samples(64, first);
+        samples.replace(0, 32, 32, second);
+        return Image(8, 8, 8, "/ColorSpace/DeviceGray" + entries, samples);
+    };
+    const auto image = [](const std::string& entries) {
+        return Image(8, 8, 8, "/ColorSpace/DeviceGray" + entries, Noise(64));
+    };
+    const std::string draw = "72 0 0 72 0 0 cm /X Do /Y Do";
+    for (const auto& [softMask, expected] : std::vector<std::pair<std::string, std::string>>{
+             {mask(0, '\xFF'), "stencil"},
+             {mask(0, '\x80'), "soft mask"},
+             {mask('\xFF', '\xFF'), "none"},
+             {mask(0, 0), "soft mask"},
+         }) {
+        CSaved saved({image("/SMask 7 0 R/Mask[0 0]"), image("/Intent/Perceptual/SMask 7 0 R"), softMask},
+                     Reduce(), draw);
+        const CObjectPtr x = saved.Get("X");
+        EXPECT_EQ(x["SMask"] ? "soft mask" : x["Mask"] ? "stencil" : "none", expected);
+        EXPECT_EQ(x["Mask"], saved.Get("Y")["Mask"]);
+        if (expected != "stencil") continue;
+        EXPECT_TRUE(x["Mask"]["ImageMask"].GetBoolean());
+        EXPECT_EQ(saved.GetSamples(x["Mask"]), std::string(4, 0) + std::string(4, '\xFF'));
+    }
+    CSaved matted({image("/SMask 7 0 R"), image("/SMask 7 0 R"), mask(0, '\xFF', "/Matte[0]")}, Reduce(),
+                  draw);
+    EXPECT_EQ(matted.Get("X")["SMask"]["Matte"].GetSize(), 1);
+}
+
+TEST(ImagePass, CropsToWhatThePagesShow) {
+    const std::string image = Image(64, 64, 8, "/ColorSpace/DeviceGray", Noise(4096));
+    const auto crop = [](COptions& options) {
+        options.clipImages = true;
+        options.continuousCompressions = BitOf(eComprFlate);
+    };
+    const std::string place = "0 0 18 36 re W n 72 0 0 72 0 0 cm /X Do";
+    CSaved saved({image}, crop, place);
+    EXPECT_EQ(saved.Describe(saved.Get("X")), "16 32 8 DeviceGray FlateDecode");
+    EXPECT_NE(saved.GetContent().find(".25 0 0 .5 0 0 cm"), std::string::npos) << saved.GetContent();
+
+    const std::string form = Stream("/Subtype/Form/BBox[0 0 72 72]", "72 0 0 72 0 0 cm /X Do");
+    CSaved copied({image, form}, crop, "q " + place + " Q /Y Do");
+    EXPECT_EQ(copied.Describe(copied.Get("X")), "64 64 8 DeviceGray ");
+}
+
+TEST(ImagePass, ScalesDownWhatIsAboveTheThreshold) {
+    struct Case {
+        double threshold;
+        double resolution;
+        std::string expected;
+    };
+    for (const auto& [threshold, resolution, expected] : std::vector<Case>{
+             {-1, 10, "64 32 8 DeviceGray"},
+             {65, 10, "64 32 8 DeviceGray"},
+             {64, 32, "32 32 8 DeviceGray"},
+             {64, 16, "16 16 8 DeviceGray"},
+         }) {
+        CSaved saved({Image(64, 32, 8, "/ColorSpace/DeviceGray", Noise(2048))}, [&](COptions& options) {
+            options.monochromeThresholdDPI = threshold;
+            options.monochromeResolutionDPI = resolution;
+            options.continuousCompressions = BitOf(eComprFlate);
+        });
+        EXPECT_TRUE(saved.Describe(saved.Get("X")).starts_with(expected)) << threshold;
+    }
+}
+
+TEST(ImagePass, UsesOnlyCodingsThatTheVersionAllows) {
+    const std::string metadata = Stream(
+        "/Type/Metadata/Subtype/XML",
+        "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
+        "xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='1' pdfaid:conformance='B'/></rdf:RDF>");
+    const std::string image = Image(64, 64, 8, "/ColorSpace/DeviceRGB", Waves(64, 64, 3));
+    CSaved archived({image, metadata}, Force(eComprJPEG2000), "72 0 0 72 0 0 cm /X Do", "/Metadata 6 0 R");
+    EXPECT_EQ(archived.Describe(archived.Get("X")), "64 64 8 DeviceRGB FlateDecode");
+}
+
+TEST(ImagePass, RemovesImages) {
+    CSaved saved({Image(8, 8, 8, "/ColorSpace/DeviceGray", Noise(64))},
+                 [](COptions& options) { options.removeImages = true; });
+    EXPECT_TRUE(saved.Get("X")["Subtype"].IsName("Form"));
+    EXPECT_EQ(ReadText(saved.Get("X").GetStream()), "");
+}
