@@ -43,7 +43,9 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
     if (!m_input.IsOpen()) return false;
     try {
         m_options.TraceUnheard();
-        if (!Prepare(CAnalysisPurpose(m_options))) return false;
+        CAnalysisPurpose purpose(m_options);
+        purpose.needsFonts |= !m_fontRequests.empty();
+        if (!Prepare(purpose)) return false;
         CFontPass fonts(m_input, m_options, m_fontRequests, m_redundantObjects, m_errors);
         if (fonts.IsNeeded()) {
             m_isInputChanged = true;

@@ -15,8 +15,8 @@ std::string Stream(const std::string& entries, const std::string& data) {
     return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
 }
 
-// A page of 100 x 100 with an image /X of 20 x 10 samples, the fonts /A and /B, and one of everything that
-// has content of its own. Each of these shows the image, and some text in /B.
+// A page of 100 x 100 with an image /X of 20 x 10 samples under a finer mask, the fonts /A and /B, and one of
+// everything that has content of its own. Each of these shows the image, and some text in /B.
 std::string MakeDocument(const std::string& content, const std::string& pageEntries = "",
                          const std::string& catalogEntries = "") {
     const std::string drawn = "100 0 0 50 0 0 cm /X Do BT /B 1 Tf (b) Tj ET";
@@ -29,7 +29,7 @@ std::string MakeDocument(const std::string& content, const std::string& pageEntr
             "/Pattern<</Tiles 12 0 R>>/Properties<</Off 14 0 R>>"
             "/ExtGState<</Mask<</SMask<</G 13 0 R>>>>/TextB<</Font[7 0 R 1]>>>>>>>>",
         Stream("", content),
-        Stream("/Subtype/Image/Width 20/Height 10/BitsPerComponent 8/ColorSpace/DeviceGray",
+        Stream("/Subtype/Image/Width 20/Height 10/BitsPerComponent 8/ColorSpace/DeviceGray/Mask 16 0 R",
                std::string(200, 'x')),
         "<</Type/Font/Subtype/TrueType/BaseFont/A>>",
         "<</Type/Font/Subtype/TrueType/BaseFont/B>>",
@@ -44,6 +44,7 @@ std::string MakeDocument(const std::string& content, const std::string& pageEntr
         Stream("/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency>>" + resources, drawn),
         "<</Type/OCG/Name(off)>>",
         Stream("/Subtype/Form/BBox[0 0 100 100]" + resources, drawn),
+        Stream("/Subtype/Image/Width 200/Height 100/ImageMask true", std::string(2500, 'x')),
     });
 }
 
