@@ -16,8 +16,8 @@ namespace PDF {
 //     content.Paint();
 //     return SetAppearanceStream(content.FinishForm(GetOpacity()));
 //
-// With the annotation's rectangle as its box a form is drawn in the coordinates of the page. Annotations that
-// often look alike, such as check boxes, have boxes that begin at the origin and can share one form.
+// With the annotation's rectangle as its box a form is drawn in the coordinates of the page; what is turned,
+// or shown in several places, has a box that begins at the origin.
 class CAPGenerator : public CContentGeneratorEx {
 public:
     explicit CAPGenerator(CDocument& document, const CRect& box, const CMatrix& matrix = {});

@@ -4,8 +4,8 @@
 #include "base/unicode.h"
 #include "fonts/programs/standardfonts.h"
 #include "pdf/content/contentparser.h"
-#include "pdf/content/textencoder.h"
 
+#include <algorithm>
 #include <span>
 
 namespace PDF {
@@ -88,9 +88,12 @@ const CStandardFont& FindStandardFont(const CDAParser& parser) {
     return GetStandardFontSubstitute(ConvertToUnicode(parser.fontName), 0);
 }
 
-bool CanShow(const ITextFont& font, std::u16string text) {
-    std::erase(text, u'\n');
-    return !font.IsVertical() && EncodeText(font, {}, text, TTextInput::Unicode, false).isComplete;
+bool CanShow(const ITextFont& font, std::u16string_view text) {
+    return !font.IsVertical() && std::ranges::all_of(text, [&](char16_t character) {
+        if (character == u'\n') return true;
+        const int code = font.FindCode(character);
+        return code > 0 && font.GetGlyph(code).value_or(0) != 0 && !font.GetBytes(code).empty();
+    });
 }
 
 } // namespace
@@ -106,7 +109,7 @@ CDefaultAppearance::CDefaultAppearance(CDocument& document, std::string_view ope
     if (parser.font) m_font = std::make_unique<CFormFont>(*parser.font);
 }
 
-ITextFont* CDefaultAppearance::FindFont(const std::u16string& text) {
+ITextFont* CDefaultAppearance::FindFont(std::u16string_view text) {
     if (m_font && CanShow(*m_font, text)) return m_font.get();
     ITextFont& font =
         m_document.CreateStandardFont(*m_standardFont, m_standardFont->IsSymbolic() ? "" : "PDFDocEncoding");

@@ -23,7 +23,7 @@ public:
     [[nodiscard]] const CColorValue& GetColor() const { return m_color; }
     // A font that has all characters of the text, line feeds aside, and looks the same everywhere; null when
     // there is none. It lives as long as this object and the document.
-    [[nodiscard]] ITextFont* FindFont(const std::u16string& text);
+    [[nodiscard]] ITextFont* FindFont(std::u16string_view text);
 
 private:
     CDocument& m_document;
