@@ -4,6 +4,7 @@
 #include "pdf/core/object.h"
 
 #include <algorithm>
+#include <compare>
 #include <cstdint>
 #include <map>
 #include <set>
@@ -40,6 +41,13 @@ struct CImageRecord {
     }
 };
 
+// Not every annotation is an object with a number.
+struct CAnnotationPlace {
+    int page = 0;
+    int index = 0; // in the page's array
+    friend auto operator<=>(const CAnnotationPlace&, const CAnnotationPlace&) = default;
+};
+
 // Made by the analysis pass, and read only from then on. The optimizer keeps it until the input closes or is
 // read anew.
 //
@@ -47,8 +55,8 @@ struct CImageRecord {
 struct CAnalysis {
     // Image XObjects by number; of redundant ones the representative. In their order, so that lists are, too.
     std::map<std::uint32_t, CImageRecord> images;
-    // Annotations, by number, that can't become part of their page: nothing draws them as readers do.
-    std::set<std::uint32_t> liveAnnotations;
+    // Annotations that can't become part of their page: nothing draws them as readers do.
+    std::set<CAnnotationPlace> liveAnnotations;
 
     // Null for an image that no content draws; those are copied as they are.
     [[nodiscard]] const CImageRecord* FindImage(const CObjectPtr& image) const {

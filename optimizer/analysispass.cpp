@@ -29,9 +29,10 @@ CAnalysis CAnalysisPass::Run() {
     for (int number = 1; number <= m_document.GetPageCount(); ++number) {
         CPage page(m_document.GetPageTree()->GetPage(number));
         if (m_purpose.NeedsContent()) AnalyzePage(page, number);
-        for (const CObjectPtr& entry : Elements(page.GetObject()["Annots"]))
-            if (const CAnnotationPtr annotation = CAnnotation::Create(m_document, page, entry))
-                AnalyzeAnnotation(*annotation, number);
+        const CObjectPtr entries = page.GetObject()["Annots"];
+        for (int i = 0; i < entries.GetSize(); ++i)
+            if (const CAnnotationPtr annotation = CAnnotation::Create(m_document, page, entries[i]))
+                AnalyzeAnnotation(*annotation, {number, i});
         page.Unload();
     }
     const bool hasForm =
@@ -51,27 +52,29 @@ void CAnalysisPass::AnalyzePage(const CPage& page, int number) {
     analyzer.Parse(context);
 }
 
-void CAnalysisPass::AnalyzeAnnotation(CAnnotation& annotation, int page) {
-    const bool isFlattened = IsFlattened(annotation);
-    if (isFlattened) CompleteAppearance(annotation);
+void CAnalysisPass::AnalyzeAnnotation(CAnnotation& annotation, const CAnnotationPlace& place) {
+    bool isFlattened = IsFlattened(annotation);
+    if (isFlattened && !CompleteAppearance(annotation)) {
+        m_content.results.liveAnnotations.insert(place);
+        isFlattened = false;
+    }
     if (!m_purpose.NeedsContent()) return;
 
-    CContentPlace place{.page = page, .isCopied = true};
-    if (isFlattened && !m_content.results.liveAnnotations.contains(annotation.GetObject().GetObjNumber()))
-        return AnalyzeAppearance(annotation, annotation.GetAppearanceStream(), place);
+    CContentPlace content{.page = place.page, .isCopied = true};
+    if (isFlattened) return AnalyzeAppearance(annotation, annotation.GetAppearanceStream(), content);
 
-    place.isVariableText =
+    content.isVariableText =
         annotation.IsWidget() && static_cast<const CWidgetAnnotation&>(annotation).HasVariableText();
     for (const auto& [kind, appearance] : Entries(annotation.GetObject()["AP"])) {
         if (appearance.IsStream())
-            AnalyzeAppearance(annotation, appearance, place);
+            AnalyzeAppearance(annotation, appearance, content);
         else
             for (const auto& [state, stream] : Entries(appearance))
-                AnalyzeAppearance(annotation, stream, place);
+                AnalyzeAppearance(annotation, stream, content);
     }
     // Icons that viewers put into the appearances of buttons.
     for (const char* icon : {"I", "RI", "IX"})
-        AnalyzeAppearance(annotation, annotation.GetObject()["MK"][icon], place);
+        AnalyzeAppearance(annotation, annotation.GetObject()["MK"][icon], content);
 }
 
 bool CAnalysisPass::IsFlattened(const CAnnotation& annotation) const {
@@ -82,21 +85,20 @@ bool CAnalysisPass::IsFlattened(const CAnnotation& annotation) const {
 }
 
 // Popups show on demand, and signatures are never drawn again.
-void CAnalysisPass::CompleteAppearance(CAnnotation& annotation) {
+bool CAnalysisPass::CompleteAppearance(CAnnotation& annotation) {
     std::string_view kind = annotation.GetObject()["Subtype"].GetName();
     bool isOutdated = !annotation.GetAppearanceStream();
     if (annotation.IsWidget()) {
         const auto& widget = static_cast<const CWidgetAnnotation&>(annotation);
         kind = widget.GetInheritableAttribute("FT").GetName();
-        if (widget.GetFieldType() == FieldType::Signature) return;
+        if (widget.GetFieldType() == FieldType::Signature) return true;
         isOutdated |= widget.HasVariableText() && m_document.GetAcroForm()["NeedAppearances"].GetBoolean();
     }
-    if (!isOutdated || annotation.IsPopup() || annotation.CreateAppearance()) return;
-    const std::uint32_t number = annotation.GetObject().GetObjNumber();
+    if (!isOutdated || annotation.IsPopup() || annotation.CreateAppearance()) return true;
     BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", "Unable to create appearance stream for %s, obj %d.",
-               kind, number);
+               kind, annotation.GetObject().GetObjNumber());
     BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
-    if (number != 0) m_content.results.liveAnnotations.insert(number);
+    return false;
 }
 
 void CAnalysisPass::AnalyzeAppearance(const CAnnotation& annotation, const CObjectPtr& appearance,

@@ -37,9 +37,10 @@ public:
 
 private:
     void AnalyzePage(const CPage& page, int number);
-    void AnalyzeAnnotation(CAnnotation& annotation, int page);
+    void AnalyzeAnnotation(CAnnotation& annotation, const CAnnotationPlace& place);
     [[nodiscard]] bool IsFlattened(const CAnnotation& annotation) const;
-    void CompleteAppearance(CAnnotation& annotation);
+    // False, and reported, when nothing can draw it.
+    [[nodiscard]] bool CompleteAppearance(CAnnotation& annotation);
     void AnalyzeAppearance(const CAnnotation& annotation, const CObjectPtr& appearance,
                            const CContentPlace& place);
     void KeepFormFonts();

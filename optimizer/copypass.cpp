@@ -122,9 +122,8 @@ bool CCopyPass::CopyInfo() {
 
 bool CCopyPass::CopyPage(int number) {
     if (number == 1) PreparePages();
-    const CPage page = GetInput().GetPage(number);
-    m_page = page.GetObject();
-    m_annotations = SortAnnotations(page);
+    m_page = GetInput().GetPage(number).GetObject();
+    m_annotations = SortAnnotations(number);
     return CDocumentCopier::CopyPage(number);
 }
 
@@ -132,9 +131,8 @@ bool CCopyPass::CopyPage(int number) {
 void CCopyPass::PreparePages() {
     m_gone = GetTarget().NewObject();
     for (int number = 1; number <= GetInput().GetPageCount(); ++number) {
-        const CPage page = GetInput().GetPage(number);
-        m_content.AddPage(page);
-        const CPageAnnotations annotations = SortAnnotations(page);
+        m_content.AddPage(GetInput().GetPage(number));
+        const CPageAnnotations annotations = SortAnnotations(number);
         for (const CObjectPtr& annotation : annotations.gone)
             if (const std::uint32_t old = annotation.GetObjNumber())
                 GetTarget().GetCopyMap().SetMappedNumber(&GetSource(), old, m_gone.GetObjNumber());
@@ -142,10 +140,10 @@ void CCopyPass::PreparePages() {
     }
 }
 
-CPageAnnotations CCopyPass::SortAnnotations(const CPage& page) const {
+CPageAnnotations CCopyPass::SortAnnotations(int number) const {
     // Fields without a form are no signatures either.
     if (!IsStripped(eStripForms | eStripLinks | eStripAnnots) && !GetInput().GetAcroForm()) return {};
-    return {GetInput(), page, m_options, m_analysis};
+    return {GetInput(), number, m_options, m_analysis};
 }
 
 CObjectPtr CCopyPass::CopyAnnotations(const CObjectPtr& annotations) {

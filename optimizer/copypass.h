@@ -38,7 +38,7 @@ private:
     [[nodiscard]] bool IsStripped(std::uint32_t parts) const { return (m_options.strip & parts) != 0; }
     [[nodiscard]] bool IsLeftOut(const CObjectPtr& dictionary, std::string_view key) const;
     void PreparePages();
-    [[nodiscard]] CPageAnnotations SortAnnotations(const CPage& page) const;
+    [[nodiscard]] CPageAnnotations SortAnnotations(int number) const;
     [[nodiscard]] CObjectPtr CopyAnnotations(const CObjectPtr& annotations);
     [[nodiscard]] bool IsFieldKept(const CObjectPtr& field) const;
     [[nodiscard]] CObjectPtr CopyForm(const CObjectPtr& form);

@@ -12,7 +12,7 @@ std::uint32_t GetKind(const CAnnotation& annotation) {
     return annotation.IsLink() ? eStripLinks : eStripAnnots;
 }
 
-Fate Decide(const CAnnotation& annotation, const COptions& options, const CAnalysis& analysis) {
+Fate Decide(const CAnnotation& annotation, const COptions& options) {
     bool isStripped = (options.strip & GetKind(annotation)) != 0;
     if (annotation.IsWidget()) {
         const auto& widget = static_cast<const CWidgetAnnotation&>(annotation);
@@ -24,21 +24,21 @@ Fate Decide(const CAnnotation& annotation, const COptions& options, const CAnaly
         }
     }
     if (!isStripped) return Fate::Keep;
-    if (!annotation.IsVisible()) return Fate::Drop;
-    return analysis.liveAnnotations.contains(annotation.GetObject().GetObjNumber()) ? Fate::Keep
-                                                                                    : Fate::Flatten;
+    return annotation.IsVisible() ? Fate::Flatten : Fate::Drop;
 }
 
 } // namespace
 
-CPageAnnotations::CPageAnnotations(CDocument& document, const CPage& page, const COptions& options,
+CPageAnnotations::CPageAnnotations(CDocument& document, int number, const COptions& options,
                                    const CAnalysis& analysis) {
+    const CPage page = document.GetPage(number);
     const CObjectPtr entries = page.GetObject()["Annots"];
     for (int i = 0; i < entries.GetSize(); ++i) {
         const CObjectPtr entry = entries[i];
         if (!entry) continue;
         CAnnotationPtr annotation = CAnnotation::Create(document, page, entry);
-        const Fate fate = annotation ? Decide(*annotation, options, analysis) : Fate::Keep;
+        const bool isLive = !annotation || analysis.liveAnnotations.contains({number, i});
+        const Fate fate = isLive ? Fate::Keep : Decide(*annotation, options);
         if (fate == Fate::Keep) {
             kept.push_back(i);
             continue;

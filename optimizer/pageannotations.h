@@ -13,8 +13,7 @@ namespace PDF {
 // Signatures don't survive a change of the document.
 struct CPageAnnotations {
     CPageAnnotations() = default;
-    CPageAnnotations(CDocument& document, const CPage& page, const COptions& options,
-                     const CAnalysis& analysis);
+    CPageAnnotations(CDocument& document, int page, const COptions& options, const CAnalysis& analysis);
 
     std::vector<int> kept; // their places in the page's array
     std::vector<CAnnotationPtr> flattened;

@@ -94,3 +94,19 @@ TEST(PageAnnotations, AreNotBroughtAlongByWhatRefersToThem) {
     EXPECT_FALSE(saved.GetPage(1)["Annots"][0]["Kin"]);
     EXPECT_TRUE(saved.GetDocument().GetAcroForm()["Fields"][0]["T"]);
 }
+
+// A form whose values are no text, and a film. What is left of the form keeps them working.
+TEST(PageAnnotations, StayAliveWhenNothingDrawsThem) {
+    CSaved saved(
+        {"/Annots[4 0 R 5 0 R<</Subtype/Movie/Rect[0 0 9 9]>>]"},
+        {"<</Subtype/Widget/FT/Tx/T(live)/V 1/Rect[0 0 9 9]>>",
+         "<</Subtype/Widget/FT/Tx/T(drawn)/Rect[0 0 9 9]/AP<</N 6 0 R>>>>", Form("", "0 0 9 9 re f")},
+        [](COptions& options) { options.strip = kAllAnnotations; },
+        "/AcroForm<</Fields[4 0 R 5 0 R]/XFA(x)>>");
+    EXPECT_EQ(saved.GetLastCode(), PDF_OPT_E_ANNOTAPPEAR);
+    EXPECT_EQ(saved.GetPage(1)["Annots"].GetSize(), 2);
+    const CObjectPtr form = saved.GetDocument().GetAcroForm();
+    EXPECT_EQ(form["Fields"].GetSize(), 1);
+    EXPECT_EQ(form["Fields"][0], saved.GetPage(1)["Annots"][0]);
+    EXPECT_FALSE(form["XFA"]);
+}
