@@ -29,10 +29,7 @@ CAnalysis CAnalysisPass::Run() {
     for (int number = 1; number <= m_document.GetPageCount(); ++number) {
         CPage page(m_document.GetPageTree()->GetPage(number));
         if (m_purpose.NeedsContent()) AnalyzePage(page, number);
-        const CObjectPtr entries = page.GetObject()["Annots"];
-        for (int i = 0; i < entries.GetSize(); ++i)
-            if (const CAnnotationPtr annotation = CAnnotation::Create(m_document, page, entries[i]))
-                AnalyzeAnnotation(*annotation, {number, i});
+        AnalyzeAnnotations(page, number);
         page.Unload();
     }
     const bool hasForm =
@@ -50,6 +47,13 @@ void CAnalysisPass::AnalyzePage(const CPage& page, int number) {
     if (const double unit = page.GetObject()["UserUnit"].GetReal(1); unit > 0)
         context.state.ctm.Scale(unit, unit);
     analyzer.Parse(context);
+}
+
+void CAnalysisPass::AnalyzeAnnotations(const CPage& page, int number) {
+    const CObjectPtr entries = page.GetObject()["Annots"];
+    for (int i = 0; i < entries.GetSize(); ++i)
+        if (const CAnnotationPtr annotation = CAnnotation::Create(m_document, page, entries[i]))
+            AnalyzeAnnotation(*annotation, {number, i});
 }
 
 void CAnalysisPass::AnalyzeAnnotation(CAnnotation& annotation, const CAnnotationPlace& place) {
@@ -86,7 +90,7 @@ bool CAnalysisPass::IsFlattened(const CAnnotation& annotation) const {
 
 // Popups show on demand, and signatures are never drawn again.
 bool CAnalysisPass::CompleteAppearance(CAnnotation& annotation) {
-    std::string_view kind = annotation.GetObject()["Subtype"].GetName();
+    std::string kind(annotation.GetObject()["Subtype"].GetName());
     bool isOutdated = !annotation.GetAppearanceStream();
     if (annotation.IsWidget()) {
         const auto& widget = static_cast<const CWidgetAnnotation&>(annotation);

@@ -37,6 +37,7 @@ public:
 
 private:
     void AnalyzePage(const CPage& page, int number);
+    void AnalyzeAnnotations(const CPage& page, int number);
     void AnalyzeAnnotation(CAnnotation& annotation, const CAnnotationPlace& place);
     [[nodiscard]] bool IsFlattened(const CAnnotation& annotation) const;
     // False, and reported, when nothing can draw it.
