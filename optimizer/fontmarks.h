@@ -7,9 +7,12 @@ namespace PDF {
 
 // In CFont::marks.
 enum FontMark : std::uint32_t {
-    kMerged = 0x4,      // speaks for other fonts too
-    kMergedAway = 0x8,  // another font speaks for it
+    kUnembedded = 0x1,
+    kMerged = 0x4,     // speaks for other fonts too
+    kMergedAway = 0x8, // another font speaks for it
+    kRenamed = 0x10,
     kSimplified = 0x20, // its encoding
+    kReplaced = 0x40,   // by one that all readers have
 };
 
 // In CFontFile::marks, beside the ways in which the program is used (FontUse).

@@ -2,6 +2,7 @@
 
 #include "base/trace.h"
 #include "optimizer/fontmarks.h"
+#include "optimizer/fontmerger.h"
 #include "pdf/core/indirect.h"
 #include "pdf/fonts/fontcache.h"
 
@@ -70,13 +71,48 @@ std::string_view FindEqualEncoding(const CFont& font) {
 } // namespace
 
 void CFontPass::Run() {
+    for (const auto& font : m_document.GetFonts().GetFonts())
+        if (!font->IsCIDFont()) m_fonts.push_back(font.get());
+    ReplaceFonts();
     JoinFontFiles();
     MarkUse();
     if (m_options.subsetFonts) SubsetPrograms();
-    if (m_options.mergeEmbeddedFonts) m_mergedPrograms = MergeFontPrograms(m_document.GetFonts());
+    if (m_options.mergeEmbeddedFonts) m_mergedPrograms = MergeFontPrograms(m_fonts);
     WritePrograms();
     FinishFonts();
+    if (m_options.mergeFontDictionaries) CFontMerger(m_document, m_redundantObjects).Merge(m_fonts);
     if (BSE::CTracer::Get().IsEnabled()) TraceChanges();
+}
+
+void CFontPass::ReplaceFonts() {
+    CFontReplacer replacer(m_document, m_redundantObjects);
+    for (CFont* font : m_fonts) {
+        ApplyRequests(replacer, *font);
+        if (m_options.removeStandardFonts && (font->marks & kUnembedded) == 0 &&
+            replacer.ReplaceByStandardFont(*font))
+            font->marks |= kReplaced;
+    }
+    m_hasUnembedded = std::erase_if(m_fonts, [](const CFont* font) {
+                          return (font->marks & (kUnembedded | kReplaced)) != 0;
+                      }) != 0;
+}
+
+// A font that stays embedded keeps its name: nothing could be found under the other one.
+void CFontPass::ApplyRequests(CFontReplacer& replacer, CFont& font) {
+    const std::u16string name = font.GetBaseFontName();
+    const auto request = m_requests.find(name);
+    const auto all = m_requests.find(u"*");
+    const bool isUnembedded = (request != m_requests.end() && request->second.unembed) ||
+                              (all != m_requests.end() && all->second.unembed);
+    const bool isRenamed = request != m_requests.end() && !request->second.newName.empty();
+    const std::u16string& newName = isRenamed ? request->second.newName : name;
+    if (font.IsEmbedded()) {
+        if (!isUnembedded || !replacer.Unembed(font, newName)) return;
+        font.marks |= kUnembedded;
+    } else if (isRenamed) {
+        font.SetName(newName);
+    }
+    if (isRenamed) font.marks |= kRenamed;
 }
 
 // Fonts that use one stream share what is left of it.
@@ -88,9 +124,9 @@ void CFontPass::JoinFontFiles() {
 }
 
 void CFontPass::MarkUse() {
-    for (const auto& font : m_document.GetFonts().GetFonts()) {
+    for (CFont* font : m_fonts) {
         CFontFile* file = font->GetFontFile();
-        if (!file || font->IsCIDFont()) continue; // the composite font speaks for its CID font
+        if (!file) continue;
         if (font->IsComposite())
             file->marks |= kUsedByComposite;
         else
@@ -112,7 +148,7 @@ void CFontPass::SubsetPrograms() {
 void CFontPass::WritePrograms() {
     constexpr std::uint32_t isChanged = kSubset | kMergedProgram;
     // The program gets the name of a font that uses it.
-    for (const auto& font : m_document.GetFonts().GetFonts())
+    for (const CFont* font : m_fonts)
         if (const CFontFile* file = font->GetFontFile(); file && (file->marks & isChanged) != 0)
             font->GetProgram()->SetFontName(font->GetSubsetName());
     for (const auto& file : m_document.GetFonts().GetFontFiles()) {
@@ -129,8 +165,8 @@ void CFontPass::WritePrograms() {
 }
 
 void CFontPass::FinishFonts() {
-    for (const auto& font : m_document.GetFonts().GetFonts()) {
-        if (font->IsCIDFont() || font->GetType() == FontType::Type3) continue;
+    for (CFont* font : m_fonts) {
+        if (font->GetType() == FontType::Type3) continue;
         if (font->GetFontFile()) DescribeProgram(*font);
         // Names of resources, from the times before PDF 1.1.
         if (font->GetObject()["BaseFont"])
@@ -192,7 +228,8 @@ void CFontPass::ListGlyphs(const CFont& font) {
 
 void CFontPass::TraceChanges() const {
     constexpr std::pair<std::uint32_t, std::string_view> fontChanges[] = {
-        {kSimplified, "optimized, "},
+        {kUnembedded, "unembedded, "}, {kMerged, "merged, "},        {kMergedAway, "merged (dup), "},
+        {kRenamed, "renamed, "},       {kSimplified, "optimized, "}, {kReplaced, "repl with std font, "},
     };
     constexpr std::pair<std::uint32_t, std::string_view> fileChanges[] = {
         {kSubset, "subsetted, "},

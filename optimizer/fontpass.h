@@ -2,21 +2,14 @@
 #pragma once
 
 #include "optimizer/fontprogrammerger.h"
+#include "optimizer/fontreplacer.h"
 #include "optimizer/options.h"
 #include "optimizer/redundantobjects.h"
 #include "pdf/document/document.h"
 
-#include <map>
-#include <string>
+#include <vector>
 
 namespace PDF {
-
-// What a host wants done with the font of a name.
-struct CFontRequest {
-    std::u16string newName; // empty to keep the old one
-    bool unembed = false;
-};
-using CFontRequests = std::map<std::u16string, CFontRequest>;
 
 // Made for one save. Changes the fonts of the document in memory; the optimizer reads the input anew before
 // the next save. The analysis has marked the codes that the document shows.
@@ -25,17 +18,19 @@ using CFontRequests = std::map<std::u16string, CFontRequest>;
 class CFontPass {
 public:
     CFontPass(CDocument& document, const COptions& options, const CFontRequests& requests,
-              CRedundantObjectOptimizer& redundantObjects, BSE::IErrorContext* errors)
+              CRedundantObjectOptimizer& redundantObjects)
         : m_document(document), m_options(options), m_requests(requests),
-          m_redundantObjects(redundantObjects), m_errors(errors) {}
+          m_redundantObjects(redundantObjects) {}
 
     // Whether the options or requests ask for anything.
     [[nodiscard]] bool IsNeeded() const { return m_options.ChangesFonts() || !m_requests.empty(); }
     void Run();
     // After Run: a font that was embedded no longer is. No PDF/A file may be like that.
-    [[nodiscard]] bool HasUnembeddedFonts() const { return false; }
+    [[nodiscard]] bool HasUnembeddedFonts() const { return m_hasUnembedded; }
 
 private:
+    void ReplaceFonts();
+    void ApplyRequests(CFontReplacer& replacer, CFont& font);
     void JoinFontFiles();
     void MarkUse();
     void SubsetPrograms();
@@ -49,8 +44,9 @@ private:
     const COptions& m_options;
     const CFontRequests& m_requests;
     CRedundantObjectOptimizer& m_redundantObjects;
-    [[maybe_unused]] BSE::IErrorContext* m_errors;
+    std::vector<CFont*> m_fonts; // that are still the document's; composite ones speak for their CID fonts
     std::vector<CMergedProgram> m_mergedPrograms;
+    bool m_hasUnembedded = false;
 };
 
 } // namespace PDF

@@ -56,17 +56,17 @@ bool Merge(CFont& font, CFont& other) {
 
 } // namespace
 
-std::vector<CMergedProgram> MergeFontPrograms(const CFontCache& fonts) {
+std::vector<CMergedProgram> MergeFontPrograms(std::span<CFont* const> fonts) {
     // One font speaks for all that use a program.
     std::map<TKind, std::vector<CFont*>> groups;
     std::set<const CFontFile*> files;
-    for (const auto& font : fonts.GetFonts()) {
+    for (CFont* font : fonts) {
         CFontFile* file = font->GetFontFile();
-        if (!file || font->IsCIDFont() || !files.insert(file).second) continue;
+        if (!file || !files.insert(file).second) continue;
         const CFontProgram* program = file->GetProgram();
         if (!program || !CanMerge(*file, *program)) continue;
         Prepare(*file);
-        groups[GetKind(*file, *program)].push_back(font.get());
+        groups[GetKind(*file, *program)].push_back(font);
     }
 
     std::vector<CMergedProgram> merged;

@@ -3,6 +3,7 @@
 
 #include "pdf/fonts/fontcache.h"
 
+#include <span>
 #include <vector>
 
 namespace PDF {
@@ -14,6 +15,6 @@ struct CMergedProgram {
 
 // For programs whose uses and glyphs have been marked. Fonts then share the font file; their dictionaries and
 // the streams aren't changed yet. Programs that are used in different ways stay apart.
-[[nodiscard]] std::vector<CMergedProgram> MergeFontPrograms(const CFontCache& fonts);
+[[nodiscard]] std::vector<CMergedProgram> MergeFontPrograms(std::span<CFont* const> fonts);
 
 } // namespace PDF

@@ -3,6 +3,7 @@
 #include "base/errorcodes.h"
 #include "base/passwordprotection.h"
 #include "base/streams/outputfile.h"
+#include "base/unicode.h"
 #include "optimizer/copypass.h"
 #include "optimizer/lists.h"
 #include "pdf/core/error.h"
@@ -13,6 +14,12 @@ namespace {
 void DropPDFA(CVersion& version) {
     const CVersion::Number number = version.GetVersion();
     version.SetVersion(number.major, number.minor);
+}
+
+// Names in PDF files have 127 bytes at most (ISO 32000-1, Annex C).
+bool IsFontName(std::u16string_view name) {
+    const auto bytes = BSE::Utf16ToUtf8(name);
+    return bytes && !bytes->empty() && bytes->size() <= 127;
 }
 
 } // namespace
@@ -46,7 +53,7 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
         CAnalysisPurpose purpose(m_options);
         purpose.needsFonts |= !m_fontRequests.empty();
         if (!Prepare(purpose)) return false;
-        CFontPass fonts(m_input, m_options, m_fontRequests, m_redundantObjects, m_errors);
+        CFontPass fonts(m_input, m_options, m_fontRequests, m_redundantObjects);
         if (fonts.IsNeeded()) {
             m_isInputChanged = true;
             fonts.Run();
@@ -84,6 +91,18 @@ bool COptimizer::WriteList(std::u16string_view path, Lister list) {
                                                               false, BSE::LineEnd::CrLf);
     list(*text);
     return text->Finish() && file.Commit();
+}
+
+bool COptimizer::RenameFont(std::u16string_view name, std::u16string_view newName) {
+    if (!IsFontName(name) || !IsFontName(newName)) return false;
+    m_fontRequests[std::u16string(name)].newName = newName;
+    return true;
+}
+
+bool COptimizer::UnembedFont(std::u16string_view name) {
+    if (!IsFontName(name)) return false;
+    m_fontRequests[std::u16string(name)].unembed = true;
+    return true;
 }
 
 bool COptimizer::Prepare(const CAnalysisPurpose& purpose) {

@@ -50,9 +50,10 @@ public:
     void SetMinVersion(CVersion::Number version) {
         m_leastVersion.SetMinVersion(version.major, version.minor);
     }
-    // For the next save. Nothing changes fonts yet.
-    bool RenameFont(std::u16string_view, std::u16string_view) { return false; }
-    bool UnembedFont(std::u16string_view) { return false; }
+    // For the saves of this document, by the font's name without the tag of a subset; false when that can't
+    // be one. Only fonts that aren't embedded, or no longer, get new names. "*" unembeds all.
+    bool RenameFont(std::u16string_view name, std::u16string_view newName);
+    bool UnembedFont(std::u16string_view name);
 
 private:
     // Leaves the input as a save or a list needs it.

@@ -79,7 +79,7 @@ constexpr CRow kRows[] = {
     {"FlattenSignatureFields", &COptions::flattenSignatureFields, kNone, {}},
     {"RemoveRedundantObjects", &COptions::removeRedundantObjects, kNone, {0, 1, 1, 1, 1, 0}},
     {"OptimizeResources", &COptions::optimizeResources, kNone, {0, 1, 1, 1, 1, 0}},
-    {"RemoveStandardFonts", &COptions::removeStandardFonts, kAll, {0, 0, 0, 1, 0, 0}},
+    {"RemoveStandardFonts", &COptions::removeStandardFonts, kNone, {0, 0, 0, 1, 0, 0}},
     {"SubsetFonts", &COptions::subsetFonts, kNone, {0, 1, 1, 1, 1, 0}},
     {"MergeEmbeddedFonts", &COptions::mergeEmbeddedFonts, kNone, {0, 1, 1, 1, 1, 1}},
     {"MergeFontDictionaries", &COptions::mergeFontDictionaries, kNone, {0, 0, 0, 0, 0, 1}},

@@ -95,7 +95,9 @@ KALVEX_API KalvexBOOL KalvexListFontsA(KalvexHandle handle, const char* fileName
 KALVEX_API KalvexBOOL KalvexListImagesW(KalvexHandle handle, const char16_t* fileName);
 KALVEX_API KalvexBOOL KalvexListImagesA(KalvexHandle handle, const char* fileName);
 
-/* Requests for the next save of this document, or of the next one when none is open. */
+/* Requests for the saves of this document, or of the next one when none is open. Fonts go by their names
+ * without the tags of subsets ("ABCDEF+"); "*" unembeds all. A font stays embedded when nobody could tell its
+ * characters without it, and only fonts that aren't embedded, or no longer, can be renamed. */
 KALVEX_API KalvexBOOL KalvexRenameFontW(KalvexHandle handle, const char16_t* name, const char16_t* newName);
 KALVEX_API KalvexBOOL KalvexRenameFontA(KalvexHandle handle, const char* name, const char* newName);
 KALVEX_API KalvexBOOL KalvexUnembedFontW(KalvexHandle handle, const char16_t* name);

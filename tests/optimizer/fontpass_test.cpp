@@ -140,3 +140,64 @@ TEST(FontPass, NamesAnEncodingInsteadOfSpellingIt) {
     EXPECT_EQ(other.Save({&COptions::subsetFonts})[0], "+Own FontFile .notdef B");
     EXPECT_TRUE(other.GetFont("F")["Encoding"].IsDictionary());
 }
+
+TEST(FontPass, TakesOutProgramsThatReadersCanDoWithout) {
+    CSaver saver(MakeDocument());
+    EXPECT_TRUE(saver.GetOptimizer().RenameFont(u"Own", u"Other"));
+    EXPECT_EQ(saver.Save({}), (TFonts{kWhole, kWhole})); // embedded ones keep their names
+    EXPECT_TRUE(saver.GetOptimizer().UnembedFont(u"*"));
+    EXPECT_EQ(saver.Save({}), (TFonts{"Other", "Other"}));
+    EXPECT_EQ(saver.GetFont("F")["FontDescriptor"]["FontName"].GetName(), "Other");
+    EXPECT_TRUE(saver.GetFont("F")["Encoding"].IsName("WinAnsiEncoding"));
+    EXPECT_FALSE(saver.GetOptimizer().UnembedFont(std::u16string(128, u'x')));
+
+    // The characters of its codes must be known, whatever their codes.
+    const std::string encoding = "/Encoding<</Differences[66/";
+    CSaver known(MakeDocument({.encoding = encoding + "Omega]>>"}));
+    EXPECT_TRUE(known.GetOptimizer().UnembedFont(u"Own"));
+    EXPECT_EQ(known.Save({})[0], "Own");
+    EXPECT_TRUE(known.GetFont("F")["Encoding"]["Differences"][1].IsName("Omega"));
+    CSaver unknown(MakeDocument({.encoding = encoding + "g12]/BaseEncoding/WinAnsiEncoding>>"}));
+    EXPECT_TRUE(unknown.GetOptimizer().UnembedFont(u"Own"));
+    EXPECT_TRUE(unknown.Save({})[0].starts_with("Own FontFile"));
+}
+
+TEST(FontPass, ReplacesStandardFontsByOneForEachEncoding) {
+    const auto save = [](const std::string& encoding, const std::string& otherEncoding,
+                         const std::string& widths = "667 667 722") {
+        std::string file = MakeDocument({.encoding = encoding});
+        for (const auto& [from, to] :
+             {std::pair<std::string, std::string>{"90 90 90", widths}, {"/BaseFont/Own", "/BaseFont/Arial"}})
+            for (std::size_t at = 0; (at = file.find(from, at)) != file.npos; at += to.size())
+                file.replace(at, from.size(), to);
+        const std::size_t second = file.rfind(encoding);
+        file.replace(second, encoding.size(), otherEncoding);
+        auto saver = std::make_unique<CSaver>(file);
+        return std::pair(saver->Save({&COptions::removeStandardFonts}), std::move(saver));
+    };
+    const std::string plain = "/Encoding/WinAnsiEncoding";
+    const auto [same, one] = save(plain, "/Encoding<</Differences[65/A]>>");
+    EXPECT_EQ(same, (TFonts{"Helvetica", "Helvetica"}));
+    EXPECT_EQ(one->GetFont("F"), one->GetFont("G"));
+    const auto [different, two] = save(plain, "/Encoding<</Differences[65/C]>>", "722 667 722");
+    EXPECT_EQ(different, (TFonts{"Arial FontFile .notdef A B C x", "Helvetica"}));
+    EXPECT_TRUE(two->GetFont("G")["Encoding"]["Differences"][1].IsName("C"));
+}
+
+TEST(FontPass, MakesOneFontOfTwoThatAgree) {
+    const std::vector<bool COptions::*> options = {&COptions::subsetFonts, &COptions::mergeEmbeddedFonts,
+                                                   &COptions::mergeFontDictionaries};
+    // Fonts that hold the codes of their part alone.
+    const auto change = [](const std::string& from, const std::string& to) {
+        std::string file = MakeDocument();
+        return file.replace(file.rfind(from), from.size(), to);
+    };
+    CSaver saver(change("[90 90 90]", "[90  0 95]"));
+    saver.Save(options);
+    EXPECT_EQ(saver.GetFont("F"), saver.GetFont("G"));
+    EXPECT_EQ(saver.GetFont("F")["Widths"][1].GetInteger(), 90);
+    EXPECT_EQ(saver.GetFont("F")["Widths"][2].GetInteger(), 95);
+    CSaver collision(change("[90 90 90]", "[70 90 90]"));
+    collision.Save(options);
+    EXPECT_NE(collision.GetFont("F"), collision.GetFont("G"));
+}

@@ -1,0 +1,237 @@
+#include "optimizer/fontmerger.h"
+
+#include "base/trace.h"
+#include "optimizer/fontmarks.h"
+#include "pdf/core/indirect.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <string>
+
+namespace PDF {
+namespace {
+
+// In thousandths of the font's size.
+constexpr double kSameWidth = 1;
+
+bool Refuse(std::string_view reason) {
+    BSE::Trace(BSE::TraceSeverity::Detail, "Font Optimizer", "Aborting font merge because of %s.", reason);
+    return false;
+}
+
+// Only fonts that can be replaced wherever they are named.
+bool CanMerge(const CFont& font) {
+    const CFontFile* file = font.GetFontFile();
+    return file && (file->marks & kUnwritable) == 0 && font.GetProgram() && font.GetObject().IsIndirect() &&
+           font.GetType() != FontType::Type3;
+}
+
+bool UsesGlyphNumbers(const CFont& font) {
+    const CFont* descendant = font.GetDescendant();
+    return descendant && descendant->GetObject()["Subtype"].IsName("CIDFontType2");
+}
+
+std::u16string GetText(const CFont& font, std::size_t code) {
+    return font.GetToUnicode()->GetUnicode(static_cast<std::uint16_t>(code));
+}
+
+bool IsUsed(CFont& font, std::size_t code) {
+    const std::vector<bool>& used = font.GetUsedCodes();
+    return code < used.size() && used[code];
+}
+
+std::uint16_t GetGlyph(std::span<const std::uint16_t> glyphs, std::size_t code) {
+    return code < glyphs.size() && glyphs[code] != kNoGlyph ? glyphs[code] : std::uint16_t{0};
+}
+
+CObjectPtr MakeNumber(double width) {
+    if (width == std::floor(width)) return Make<CIntegerObject>(static_cast<std::int64_t>(width));
+    return Make<CRealObject>(width);
+}
+
+CIndirectPtr MakeStream(CFile& file, const std::string& text) {
+    const CIndirectPtr stream = file.NewObject();
+    stream->SetValueObject(Make<CDictionaryObject>());
+    const BSE::CByteStreamPtr data = stream.GetEncodeFilter("FlateDecode");
+    data->WriteAll(reinterpret_cast<const unsigned char*>(text.data()), text.size());
+    data->Finish();
+    return stream;
+}
+
+// Of a simple font.
+void WriteSimpleWidths(CFont& font) {
+    const std::vector<bool>& used = font.GetUsedCodes();
+    const std::span<const double> widths = font.GetWidths();
+    const std::size_t first = std::ranges::find(used, true) - used.begin();
+    std::size_t last = used.size();
+    while (last > first && !used[last - 1]) --last;
+    const CObjectPtr array = Make<CArrayObject>();
+    for (std::size_t code = first; code < last; ++code) array.Add(MakeNumber(widths[code]));
+    font.SetEntry("FirstChar", Make<CIntegerObject>(static_cast<std::int64_t>(first)));
+    font.SetEntry("LastChar", Make<CIntegerObject>(static_cast<std::int64_t>(last) - 1));
+    font.SetEntry("Widths", array);
+}
+
+// Of a CID font, in runs of CIDs.
+void WriteWidths(CFont& font, const std::vector<bool>& used) {
+    const double usual = font.GetObject()["DW"].GetReal(1000);
+    const CObjectPtr array = Make<CArrayObject>();
+    CObjectPtr run;
+    for (std::size_t cid = 0; cid < used.size(); ++cid) {
+        const double width = font.GetWidth(static_cast<std::uint32_t>(cid));
+        if (!used[cid] || width == usual) {
+            run.Reset();
+            continue;
+        }
+        if (!run) {
+            run = Make<CArrayObject>();
+            array.Add(Make<CIntegerObject>(static_cast<std::int64_t>(cid)));
+            array.Add(run);
+        }
+        run.Add(MakeNumber(width));
+    }
+    font.SetEntry("W", array);
+}
+
+} // namespace
+
+void CFontMerger::Merge(std::span<CFont* const> fonts) {
+    std::map<std::pair<const CFontFile*, std::u16string>, std::vector<CFont*>> groups;
+    for (CFont* font : fonts)
+        if (CanMerge(*font)) groups[{font->GetFontFile(), font->GetNameW()}].push_back(font);
+    for (auto& [use, group] : groups) {
+        for (std::size_t i = 0; i + 1 < group.size(); ++i) {
+            CTarget target = MakeTarget(*group[i], fonts);
+            const auto isTaken = [&](CFont* other) { return Take(target, *other); };
+            const auto rest = group.begin() + static_cast<std::ptrdiff_t>(i) + 1;
+            group.erase(std::remove_if(rest, group.end(), isTaken), group.end());
+            if ((target.font.marks & kMerged) != 0) Write(target);
+        }
+    }
+}
+
+bool CFontMerger::Take(CTarget& target, CFont& other) {
+    CFont& font = target.font;
+    if (!HaveSameFrame(font, other) || !CanTakeCodes(target, other)) return false;
+    BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor", "Merge fonts \"%s\" (obj. %d) and \"%s\" (obj. %d).",
+               font.GetName(), font.GetObject().GetObjNumber(), other.GetName(),
+               other.GetObject().GetObjNumber());
+    TakeCodes(target, other);
+    m_redundantObjects.UnionFontGroups(other.GetObject(), font.GetObject());
+    font.marks |= kMerged;
+    other.marks |= kMergedAway;
+    return true;
+}
+
+// All that counts for every code.
+bool CFontMerger::HaveSameFrame(const CFont& font, const CFont& other) {
+    const auto isEqual = [this](const CObjectPtr& a, const CObjectPtr& b, std::string_view key) {
+        return m_redundantObjects.CompareObjects(a[key], b[key]) ||
+               Refuse("difference in " + std::string(key));
+    };
+    if (font.IsComposite() != other.IsComposite() || font.AreAllCodesUsed() != other.AreAllCodesUsed())
+        return false;
+    const CObjectPtr& descriptor = font.GetDescriptor()->GetObject();
+    const CObjectPtr& otherDescriptor = other.GetDescriptor()->GetObject();
+    constexpr unsigned kKinds = kSymbolic | kNonsymbolic;
+    if ((font.GetDescriptor()->GetFlags() & kKinds) != (other.GetDescriptor()->GetFlags() & kKinds) ||
+        !isEqual(descriptor, otherDescriptor, "MissingWidth") ||
+        !isEqual(font.GetObject(), other.GetObject(), "Subtype") ||
+        !isEqual(font.GetObject(), other.GetObject(), "Encoding"))
+        return false;
+    if (!font.IsComposite()) return true;
+    const CObjectPtr& below = font.GetDescendant()->GetObject();
+    const CObjectPtr& otherBelow = other.GetDescendant()->GetObject();
+    return isEqual(below, otherBelow, "Subtype") && isEqual(below, otherBelow, "CIDSystemInfo");
+}
+
+bool CFontMerger::CanTakeCodes(const CTarget& target, CFont& other) {
+    const CFont& font = target.font;
+    const bool canWriteText = CanWriteToUnicode(*font.GetEncoding());
+    for (std::uint32_t code = 0; code < other.GetUsedCodes().size(); ++code) {
+        if (!IsUsed(other, code)) continue;
+        if (font.GetVerticalWidth(code) != other.GetVerticalWidth(code))
+            return Refuse("vertical width collision");
+        const bool isSameText = target.GetText(code) == GetText(other, code);
+        if (!isSameText && !canWriteText) return Refuse("not mergeable ToUnicode");
+        if (!target.IsUsed(code)) continue;
+        if (!isSameText) return Refuse("ToUnicode collision");
+        if (std::fabs(font.GetWidth(code) - other.GetWidth(code)) > kSameWidth)
+            return Refuse("width collision");
+        if (UsesGlyphNumbers(font) && GetGlyph(target.glyphs, code) != GetGlyph(other.GetGlyphMap(), code))
+            return Refuse("CIDToGIDMap collision");
+    }
+    return true;
+}
+
+void CFontMerger::TakeCodes(CTarget& target, CFont& other) {
+    CFont& font = target.font;
+    const auto otherGlyphs = other.GetGlyphMap();
+    for (std::uint32_t code = 0; code < other.GetUsedCodes().size(); ++code) {
+        if (!IsUsed(other, code) || target.IsUsed(code)) continue;
+        if (std::u16string text = GetText(other, code); text != target.GetText(code))
+            target.texts[code] = std::move(text);
+        font.MarkUsedCode(code);
+        if (font.GetWidth(code) != other.GetWidth(code)) {
+            font.GetWidths()[code] = other.GetWidth(code);
+            target.hasNewWidths = true;
+        }
+        if (UsesGlyphNumbers(font) && GetGlyph(target.glyphs, code) != GetGlyph(otherGlyphs, code)) {
+            if (target.glyphs.size() <= code) target.glyphs.resize(code + 1u);
+            target.glyphs[code] = GetGlyph(otherGlyphs, code);
+            target.hasNewGlyphs = true;
+        }
+    }
+}
+
+void CFontMerger::Write(const CTarget& target) {
+    CFont& font = target.font;
+    CFile& file = m_document.GetFile();
+    std::vector<bool> used;
+    for (std::uint32_t code = 0; code < font.GetCodeCount(); ++code) used.push_back(target.IsUsed(code));
+    if (!target.texts.empty()) {
+        CToUnicode map(*font.GetEncoding());
+        for (std::uint32_t code = 0; code < used.size(); ++code)
+            if (used[code])
+                map.AddRange(static_cast<std::uint16_t>(code), static_cast<std::uint16_t>(code),
+                             target.GetText(code));
+        map.Normalize();
+        const std::string text =
+            WriteToUnicode(map, *font.GetEncoding(), font.GetNameW(), used, font.GetCodeCount());
+        font.SetEntry("ToUnicode", MakeStream(file, text));
+    }
+    if (target.hasNewWidths && font.IsComposite())
+        WriteWidths(*font.GetDescendant(), used);
+    else if (target.hasNewWidths)
+        WriteSimpleWidths(font);
+    if (target.hasNewGlyphs) {
+        std::string glyphs;
+        for (const std::uint16_t glyph : target.glyphs) {
+            glyphs += static_cast<char>(glyph >> 8);
+            glyphs += static_cast<char>(glyph);
+        }
+        font.GetDescendant()->SetEntry("CIDToGIDMap", MakeStream(file, glyphs));
+    }
+}
+
+CFontMerger::CTarget CFontMerger::MakeTarget(CFont& font, std::span<CFont* const> fonts) {
+    CTarget target{font, {&font}, {}, {}};
+    if (!font.IsComposite()) return target;
+    for (CFont* other : fonts)
+        if (other != &font && other->GetDescendant() == font.GetDescendant()) target.users.push_back(other);
+    for (const std::uint16_t glyph : font.GetGlyphMap())
+        target.glyphs.push_back(glyph == kNoGlyph ? 0 : glyph);
+    return target;
+}
+
+bool CFontMerger::CTarget::IsUsed(std::uint32_t code) const {
+    return std::ranges::any_of(users, [code](CFont* user) { return PDF::IsUsed(*user, code); });
+}
+
+std::u16string CFontMerger::CTarget::GetText(std::uint32_t code) const {
+    const auto text = texts.find(code);
+    return text != texts.end() ? text->second : PDF::GetText(font, code);
+}
+
+} // namespace PDF

@@ -1,0 +1,139 @@
+#include "optimizer/fontreplacer.h"
+
+#include "base/trace.h"
+#include "pdf/core/indirect.h"
+#include "pdf/core/objecthasher.h"
+
+#include <cmath>
+#include <optional>
+#include <vector>
+
+namespace PDF {
+namespace {
+
+// In thousandths of the font's size; producers round differently.
+constexpr double kSameWidth = 2;
+
+// The name by which readers find what a code shows in any font; empty when that could only be guessed.
+std::string_view FindName(const CFont& font, std::uint32_t code) {
+    const char16_t character = font.GetUnicode(code);
+    if (character == 0) return {};
+    const std::string_view name = font.GetEncoding()->GetGlyphName(static_cast<std::uint8_t>(code));
+    if (GetGlyphCharacter(name) == character) return name;
+    if (!font.GetObject()["ToUnicode"]) return {};
+    const CSimpleEncoding& known = CSimpleEncoding::GetShared(GlyphEncoding::PdfDoc);
+    if (const auto code = known.FindCode(character))
+        return known.GetGlyphName(static_cast<std::uint8_t>(*code));
+    return GetGlyphName(character);
+}
+
+bool HasCharacters(const CFont& font) {
+    const IToUnicode* map = font.GetToUnicode();
+    return map && map->HasUnicode();
+}
+
+// The glyph names of a simple font's codes, as far as they are shown. Nothing when one isn't known.
+std::optional<std::vector<std::string_view>> FindNames(CFont& font) {
+    std::vector<std::string_view> names(256);
+    for (std::uint32_t code = 1; code < names.size(); ++code) {
+        const bool isUsed = font.GetUsedCodes()[code];
+        if (!isUsed && !font.AreAllCodesUsed()) continue;
+        names[code] = FindName(font, code);
+        if (isUsed && names[code].empty()) return std::nullopt;
+    }
+    return names;
+}
+
+// An Encoding entry for these names.
+CObjectPtr MakeEncoding(GlyphEncoding base, std::string_view baseName,
+                        const std::vector<std::string_view>& names) {
+    const CSimpleEncoding& encoding = CSimpleEncoding::GetShared(base);
+    const CObjectPtr differences = Make<CArrayObject>();
+    std::size_t next = 0;
+    for (std::size_t code = 1; code < names.size(); ++code) {
+        if (names[code].empty() || names[code] == encoding.GetGlyphName(static_cast<std::uint8_t>(code)))
+            continue;
+        if (code != next) differences.Add(Make<CIntegerObject>(static_cast<std::int64_t>(code)));
+        differences.Add(Make<CNameObject>(names[code]));
+        next = code + 1;
+    }
+    if (differences.GetSize() == 0) return Make<CNameObject>(baseName);
+    const CObjectPtr dictionary = Make<CDictionaryObject>();
+    dictionary.AddEntry("Type", Make<CNameObject>("Encoding"));
+    dictionary.AddEntry("BaseEncoding", Make<CNameObject>(baseName));
+    dictionary.AddEntry("Differences", differences);
+    return dictionary;
+}
+
+} // namespace
+
+bool CFontReplacer::Unembed(CFont& font, const std::u16string& name) {
+    if (!HasCharacters(font)) return false;
+    CFont* holder = &font;
+    if (font.IsComposite()) {
+        holder = font.GetDescendant();
+        holder->SetEntry("CIDToGIDMap", {}); // numbers of glyphs in the program
+    } else {
+        const auto names = FindNames(font);
+        if (!names) return false;
+        font.SetEntry("Subtype", Make<CNameObject>("Type1"));
+        font.SetEntry("Encoding", MakeEncoding(GlyphEncoding::WinAnsi, "WinAnsiEncoding", *names));
+    }
+    font.SetName(name);
+    // Fonts of other names may share the old one.
+    const CIndirectPtr descriptor = m_document.GetFile().NewObject();
+    descriptor->SetValueObject(Make<CDictionaryObject>());
+    for (const auto& [key, value] : Entries(font.GetDescriptor()->GetObject()))
+        if (!key.starts_with("FontFile") && key != "CharSet" && key != "CIDSet")
+            descriptor.AddEntry(key, value);
+    const unsigned flags = (font.GetDescriptor()->GetFlags() & ~kSymbolic) | kNonsymbolic;
+    descriptor.AddEntry("Flags", Make<CIntegerObject>(flags));
+    holder->SetEntry("FontDescriptor", descriptor);
+    return true;
+}
+
+bool CFontReplacer::ReplaceByStandardFont(CFont& font) {
+    if (font.IsComposite() || font.GetType() == FontType::Type3 || font.AreAllCodesUsed() ||
+        !HasCharacters(font))
+        return false;
+    if (font.GetType() == FontType::TrueType && font.IsSymbolic()) return false;
+    if (!font.GetDescriptor()) return false; // there is nothing to save
+    std::u16string name = font.GetBaseFontName();
+    std::erase(name, u' ');
+    const CStandardFont* standard = FindStandardFont(name);
+    if (!standard || standard->IsSymbolic()) return false;
+
+    const auto names = FindNames(font);
+    if (!names) return false;
+    for (std::uint32_t code = 0; code < names->size(); ++code) {
+        if (!font.GetUsedCodes()[code]) continue;
+        const auto width = standard->GetWidth((*names)[code]);
+        if (!width || std::fabs(*width - font.GetWidth(code)) > kSameWidth) return false;
+    }
+    if (!font.GetObject().IsIndirect()) {
+        BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", "Cannot replace direct standard font \"%s\".",
+                   font.GetName());
+        return false;
+    }
+    const CObjectPtr old = font.GetObject()["Encoding"];
+    const bool isMac = old.IsName("MacRomanEncoding") || old["BaseEncoding"].IsName("MacRomanEncoding");
+    const CObjectPtr encoding = isMac ? MakeEncoding(GlyphEncoding::MacRoman, "MacRomanEncoding", *names)
+                                      : MakeEncoding(GlyphEncoding::WinAnsi, "WinAnsiEncoding", *names);
+    m_redundantObjects.UnionFontGroups(font.GetObject(), GetStandardFont(*standard, encoding));
+    return true;
+}
+
+// One for all fonts that look alike and have the same codes.
+CObjectPtr CFontReplacer::GetStandardFont(const CStandardFont& standard, const CObjectPtr& encoding) {
+    CObjectPtr& font = m_standardFonts[{standard.name, CObjectHasher().GetDigest(encoding)}];
+    if (font) return font;
+    font = m_document.GetFile().NewObject();
+    font.GetIndirect()->SetValueObject(Make<CDictionaryObject>());
+    font.AddEntry("Type", Make<CNameObject>("Font"));
+    font.AddEntry("Subtype", Make<CNameObject>("Type1"));
+    font.AddEntry("BaseFont", Make<CNameObject>(standard.name));
+    font.AddEntry("Encoding", encoding);
+    return font;
+}
+
+} // namespace PDF
