@@ -113,11 +113,16 @@ void CFontMerger::Merge(std::span<CFont* const> fonts) {
 
 bool CFontMerger::Take(CTarget& target, CFont& other) {
     CFont& font = target.font;
-    if (!HaveSameFrame(font, other) || !CanTakeCodes(target, other)) return false;
+    if (!HaveSameFrame(font, other)) return false;
+    // Readers don't know all that we know of codes without an entry: maps that differ are written anew.
+    const bool hasSameMap =
+        m_redundantObjects.CompareObjects(font.GetObject()["ToUnicode"], other.GetObject()["ToUnicode"]);
+    if (!CanTakeCodes(target, other, hasSameMap)) return false;
     BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor", "Merge fonts \"%s\" (obj. %d) and \"%s\" (obj. %d).",
                font.GetName(), font.GetObject().GetObjNumber(), other.GetName(),
                other.GetObject().GetObjNumber());
     TakeCodes(target, other);
+    target.hasNewText |= !hasSameMap;
     m_redundantObjects.UnionFontGroups(other.GetObject(), font.GetObject());
     font.marks |= kMerged;
     other.marks |= kMergedAway;
@@ -146,17 +151,15 @@ bool CFontMerger::HaveSameFrame(const CFont& font, const CFont& other) {
     return isEqual(below, otherBelow, "Subtype") && isEqual(below, otherBelow, "CIDSystemInfo");
 }
 
-bool CFontMerger::CanTakeCodes(const CTarget& target, CFont& other) {
+bool CFontMerger::CanTakeCodes(const CTarget& target, CFont& other, bool hasSameMap) {
     const CFont& font = target.font;
-    const bool canWriteText = CanWriteToUnicode(*font.GetEncoding());
+    if (!hasSameMap && !CanWriteToUnicode(*font.GetEncoding())) return Refuse("not mergeable ToUnicode");
     for (std::uint32_t code = 0; code < other.GetUsedCodes().size(); ++code) {
         if (!IsUsed(other, code)) continue;
         if (font.GetVerticalWidth(code) != other.GetVerticalWidth(code))
             return Refuse("vertical width collision");
-        const bool isSameText = target.GetText(code) == GetText(other, code);
-        if (!isSameText && !canWriteText) return Refuse("not mergeable ToUnicode");
         if (!target.IsUsed(code)) continue;
-        if (!isSameText) return Refuse("ToUnicode collision");
+        if (target.GetText(code) != GetText(other, code)) return Refuse("ToUnicode collision");
         if (std::fabs(font.GetWidth(code) - other.GetWidth(code)) > kSameWidth)
             return Refuse("width collision");
         if (UsesGlyphNumbers(font) && GetGlyph(target.glyphs, code) != GetGlyph(other.GetGlyphMap(), code))
@@ -190,7 +193,7 @@ void CFontMerger::Write(const CTarget& target) {
     CFile& file = m_document.GetFile();
     std::vector<bool> used;
     for (std::uint32_t code = 0; code < font.GetCodeCount(); ++code) used.push_back(target.IsUsed(code));
-    if (!target.texts.empty()) {
+    if (target.hasNewText) {
         CToUnicode map(*font.GetEncoding());
         for (std::uint32_t code = 0; code < used.size(); ++code)
             if (used[code])

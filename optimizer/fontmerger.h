@@ -30,6 +30,7 @@ private:
         std::vector<CFont*> users; // of its widths and glyphs: itself, and fonts with the same CID font
         std::vector<std::uint16_t> glyphs; // by CID
         std::map<std::uint32_t, std::u16string> texts;
+        bool hasNewText = false;
         bool hasNewWidths = false;
         bool hasNewGlyphs = false;
 
@@ -40,7 +41,7 @@ private:
     [[nodiscard]] static CTarget MakeTarget(CFont& font, std::span<CFont* const> fonts);
     [[nodiscard]] bool Take(CTarget& target, CFont& other);
     [[nodiscard]] bool HaveSameFrame(const CFont& font, const CFont& other);
-    [[nodiscard]] static bool CanTakeCodes(const CTarget& target, CFont& other);
+    [[nodiscard]] static bool CanTakeCodes(const CTarget& target, CFont& other, bool hasSameMap);
     static void TakeCodes(CTarget& target, CFont& other);
     void Write(const CTarget& target);
 

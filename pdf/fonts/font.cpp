@@ -213,8 +213,9 @@ void CFont::MarkUsedText(std::string_view text) {
         const CCharacterCode code = ReadCode(text);
         text.remove_prefix(static_cast<std::size_t>(code.length));
         MarkUsedCode(GetCode(code));
-        // Readers disagree on what such codes show.
-        if (code.length > 2 && !GetEncoding()->GetCID(code)) SetAllCodesUsed();
+        // Readers disagree on what such codes show, and on what counts as a mapping in the CMaps of files.
+        if (!GetEncoding()->GetCID(code) && (code.length > 2 || GetObject()["Encoding"].IsStream()))
+            SetAllCodesUsed();
     }
 }
 

@@ -160,6 +160,13 @@ TEST_F(Fonts, RememberTheCodesOfShownText) {
     composite->MarkUsedText("\xDB\xFF\xDF\xFD"); // a character that Japan1 hasn't
     EXPECT_TRUE(composite->AreAllCodesUsed());
     EXPECT_FALSE(composite->MarkUsedGlyphs());
+
+    // Some readers take these for CIDs.
+    const CObjectPtr font = MakeEmbeddedFont("<</Subtype/Type0>>", "<</Subtype/CIDFontType2>>");
+    font.AddEntry("Encoding", MakeStreamObject(file, "1 begincodespacerange <00> <FF> endcodespacerange "
+                                                     "1 beginbfchar <41> <0001> endbfchar"));
+    fonts.Get(font)->MarkUsedText("A");
+    EXPECT_TRUE(fonts.Get(font)->AreAllCodesUsed());
 }
 
 TEST_F(Fonts, MarkTheGlyphsOfUsedCodes) {
