@@ -31,38 +31,26 @@ private:
     bool OnFinishFile() override;
     void OnClose() override;
 
-    std::optional<GIF::CReader> m_reader;
-    std::uint32_t m_imagesRead = 0;
+    GIF::CReader m_reader;
     std::optional<GIF::CLZWEncoder> m_encoder;
 };
 
 bool CCodecGIF::OnOpenRead() {
-    GIF::CReader reader(*m_input);
-    if (!reader.ReadHeader()) return false;
-    m_imageCount = reader.CountImages();
-    return m_imageCount > 0;
+    const bool isOpen = m_reader.Open(*m_input);
+    m_imageCount = m_reader.GetImageCount();
+    return isOpen;
 }
 
 BSE::CByteStreamPtr CCodecGIF::OnReadImage(std::uint32_t number) {
-    // An image shows what those before it left.
-    if (!m_reader || number <= m_imagesRead) {
-        m_reader.emplace(*m_input);
-        m_imagesRead = 0;
-        if (!m_input->Rewind() || !m_reader->ReadHeader()) return nullptr;
-    }
-    for (; m_imagesRead < number; ++m_imagesRead)
-        if (!m_reader->ReadImage()) {
-            m_reader.reset();
-            return nullptr;
-        }
-    image.width = m_reader->GetWidth();
-    image.height = m_reader->GetHeight();
+    if (!m_reader.ReadImage(number)) return nullptr;
+    image.width = m_reader.GetWidth();
+    image.height = m_reader.GetHeight();
     image.bitsPerComponent = 8;
     image.components = 1;
     image.colorModel = eCodecPalette;
-    image.palette = m_reader->GetPalette();
-    image.transparentIndex = m_reader->GetTransparentIndex();
-    return BSE::MakeObject<BSE::CMemoryStream>(m_reader->GetPixels());
+    image.palette = m_reader.GetPalette();
+    image.transparentIndex = m_reader.GetTransparentIndex();
+    return BSE::MakeObject<BSE::CMemoryStream>(m_reader.GetPixels());
 }
 
 bool CCodecGIF::OnStartImage() {
@@ -116,7 +104,7 @@ bool CCodecGIF::OnFinishFile() {
 }
 
 void CCodecGIF::OnClose() {
-    m_reader.reset();
+    m_reader = {};
     m_encoder.reset();
 }
 

@@ -23,9 +23,15 @@ std::uint32_t LoadShort(const std::uint8_t* from) {
 
 } // namespace
 
+bool CReader::Open(BSE::CBufferedInputStream& input) {
+    *this = {};
+    m_input = &input;
+    return ReadHeader() && CountImages();
+}
+
 bool CReader::ReadHeader() {
     std::array<std::uint8_t, 13> header;
-    if (m_input.ReadAll(header.data(), header.size()) < header.size()) return false;
+    if (m_input->ReadAll(header.data(), header.size()) < header.size()) return false;
     const std::string_view signature(reinterpret_cast<const char*>(header.data()), 6);
     m_isDeflated = signature == "JIF99a";
     if (!m_isDeflated && signature != "GIF87a" && signature != "GIF89a") return false;
@@ -37,25 +43,46 @@ bool CReader::ReadHeader() {
 bool CReader::ReadPalette(int flags, std::vector<std::uint8_t>& palette) {
     if (!(flags & kHasPalette)) return true;
     palette.resize(std::size_t{3} << ((flags & 7) + 1));
-    return m_input.ReadAll(palette.data(), palette.size()) == palette.size();
+    return m_input->ReadAll(palette.data(), palette.size()) == palette.size();
 }
 
-std::uint32_t CReader::CountImages() {
-    std::uint32_t count = 0;
+// Images may reach beyond the screen that the header describes: it grows.
+bool CReader::CountImages() {
+    m_start = m_input->GetPos();
     CArea area;
     while (FindImage() && ReadDescriptor(area)) {
-        ++count;
-        m_input.ReadByte(); // the size of the first code
-        if (!CBlockReader(m_input).Skip()) break;
+        ++m_imageCount;
+        m_width = std::max(m_width, area.left + area.width);
+        m_height = std::max(m_height, area.top + area.height);
+        m_input->ReadByte(); // the size of the first code
+        if (!CBlockReader(*m_input).Skip()) break;
     }
-    return count;
+    return m_imageCount > 0 && m_width > 0 && m_height > 0 &&
+           std::uint64_t{m_width} * m_height <= BSE::ComputeMemoryLimit(m_input->GetLength());
 }
 
-bool CReader::ReadImage() {
+bool CReader::ReadImage(std::uint32_t number) {
+    if (number <= m_imagesRead || m_canvas.empty()) {
+        if (!m_input->SetPos(m_start)) return false;
+        m_imagesRead = 0;
+        m_canvas.clear();
+        m_shown = m_next = {};
+    }
+    for (; m_imagesRead < number; ++m_imagesRead) {
+        if (ReadNextImage()) continue;
+        m_canvas.clear();
+        return false;
+    }
+    return true;
+}
+
+bool CReader::ReadNextImage() {
     CArea area;
     std::vector<std::uint8_t> pixels;
-    if (!FindImage() || !ReadDescriptor(area) || !ReadPixels(area, pixels) || !Grow(area)) return false;
-    if (m_shown.isErased) Erase(m_shownArea);
+    if (!FindImage() || !ReadDescriptor(area) || !ReadPixels(area, pixels)) return false;
+    const auto nothing = static_cast<std::uint8_t>(std::max(m_next.transparentIndex, 0));
+    if (m_canvas.empty()) m_canvas.assign(std::size_t{m_width} * m_height, nothing);
+    if (m_shown.isErased) Erase(m_shownArea, nothing);
     m_shown = m_next;
     m_shownArea = area;
     m_next = {};
@@ -64,15 +91,15 @@ bool CReader::ReadImage() {
 }
 
 bool CReader::FindImage() {
-    int block = m_input.ReadByte();
-    for (; block == kExtension; block = m_input.ReadByte())
+    int block = m_input->ReadByte();
+    for (; block == kExtension; block = m_input->ReadByte())
         if (!ReadExtension()) return false;
     return block == kImage;
 }
 
 bool CReader::ReadExtension() {
-    const int label = m_input.ReadByte();
-    CBlockReader blocks(m_input);
+    const int label = m_input->ReadByte();
+    CBlockReader blocks(*m_input);
     if (label == kGraphicControl) {
         const int flags = blocks.ReadByte();
         blocks.ReadByte(); // the delay
@@ -85,7 +112,7 @@ bool CReader::ReadExtension() {
 
 bool CReader::ReadDescriptor(CArea& area) {
     std::array<std::uint8_t, 9> descriptor;
-    if (m_input.ReadAll(descriptor.data(), descriptor.size()) < descriptor.size()) return false;
+    if (m_input->ReadAll(descriptor.data(), descriptor.size()) < descriptor.size()) return false;
     area = {LoadShort(&descriptor[0]), LoadShort(&descriptor[2]), LoadShort(&descriptor[4]),
             LoadShort(&descriptor[6]), (descriptor[8] & kIsInterlaced) != 0};
     m_palette = m_globalPalette;
@@ -96,43 +123,24 @@ bool CReader::ReadDescriptor(CArea& area) {
 }
 
 bool CReader::ReadPixels(const CArea& area, std::vector<std::uint8_t>& pixels) {
-    const std::uint64_t size = std::uint64_t{area.width} * area.height;
-    if (size > BSE::ComputeMemoryLimit(m_input.GetLength())) return false;
-    pixels.resize(size);
-    const int pixelBits = m_input.ReadByte();
+    pixels.resize(std::size_t{area.width} * area.height);
+    const int pixelBits = m_input->ReadByte();
     if (m_isDeflated) return Inflate(pixels);
-    CBlockReader blocks(m_input);
+    CBlockReader blocks(*m_input);
     return pixelBits >= 0 && DecodeLZW(blocks, static_cast<std::uint32_t>(pixelBits), pixels) &&
            blocks.Skip();
 }
 
 bool CReader::Inflate(std::vector<std::uint8_t>& pixels) {
     const auto data = BSE::MakeObject<BSE::CBufferStream>();
-    CBlockReader blocks(m_input);
+    CBlockReader blocks(*m_input);
     for (int byte = blocks.ReadByte(); byte >= 0; byte = blocks.ReadByte())
         data->GetBuffer().push_back(static_cast<unsigned char>(byte));
     const auto decoder = BSE::MakeObject<BSE::CFlateDecodeFilter>(data, nullptr);
     return decoder->ReadAll(pixels.data(), pixels.size()) == pixels.size();
 }
 
-// Images may reach beyond the screen that the header describes.
-bool CReader::Grow(const CArea& area) {
-    const std::uint32_t width = std::max(m_width, area.left + area.width);
-    const std::uint32_t height = std::max(m_height, area.top + area.height);
-    const std::uint64_t size = std::uint64_t{width} * height;
-    if (size == m_canvas.size() && width == m_width) return size > 0;
-    if (size == 0 || size > BSE::ComputeMemoryLimit(m_input.GetLength())) return false;
-    std::vector<std::uint8_t> canvas(size, static_cast<std::uint8_t>(std::max(m_next.transparentIndex, 0)));
-    for (std::uint64_t y = 0; !m_canvas.empty() && y < m_height; ++y)
-        std::copy_n(&m_canvas[y * m_width], m_width, &canvas[y * width]);
-    m_canvas = std::move(canvas);
-    m_width = width;
-    m_height = height;
-    return true;
-}
-
-void CReader::Erase(const CArea& area) {
-    const auto nothing = static_cast<std::uint8_t>(std::max(m_next.transparentIndex, 0));
+void CReader::Erase(const CArea& area, std::uint8_t nothing) {
     for (std::uint64_t y = 0; y < area.height; ++y)
         std::fill_n(&m_canvas[(area.top + y) * m_width + area.left], area.width, nothing);
 }

@@ -11,20 +11,18 @@ namespace GIF {
 // JIF99a, that has their pixels in zlib's coding.
 class CReader {
 public:
-    // The source stands at the beginning of the file and must outlive the reader.
-    explicit CReader(BSE::CBufferedInputStream& input) : m_input(input) {}
+    // Finds the images. The file stands at its beginning and must outlive the reader.
+    bool Open(BSE::CBufferedInputStream& input);
+    [[nodiscard]] std::uint32_t GetImageCount() const { return m_imageCount; }
+    // Images count from 1. False when the data of this one, or of one below it, are damaged.
+    bool ReadImage(std::uint32_t number);
 
-    bool ReadHeader();
-    // Draws the next image. False when there is none, or its data are damaged.
-    bool ReadImage();
-    // The number of images from here on. The reader can't be used afterwards.
-    std::uint32_t CountImages();
-
-    // The picture so far: indexes, rows from the top. Later images may make it larger.
+    // All images have this size.
     [[nodiscard]] std::uint32_t GetWidth() const { return m_width; }
     [[nodiscard]] std::uint32_t GetHeight() const { return m_height; }
+    // The picture that the image makes of those before it: indexes, rows from the top.
     [[nodiscard]] const std::vector<std::uint8_t>& GetPixels() const { return m_canvas; }
-    // Of the last image: red, green and blue of each entry.
+    // Red, green and blue of each entry.
     [[nodiscard]] const std::vector<std::uint8_t>& GetPalette() const { return m_palette; }
     [[nodiscard]] std::int32_t GetTransparentIndex() const { return m_shown.transparentIndex; }
 
@@ -39,18 +37,22 @@ private:
         bool isInterlaced = false;
     };
 
+    bool ReadHeader();
+    bool CountImages();
+    bool ReadNextImage();
     bool FindImage();
     bool ReadExtension();
     bool ReadDescriptor(CArea& area);
     bool ReadPalette(int flags, std::vector<std::uint8_t>& palette);
     bool ReadPixels(const CArea& area, std::vector<std::uint8_t>& pixels);
     bool Inflate(std::vector<std::uint8_t>& pixels);
-    bool Grow(const CArea& area);
-    void Erase(const CArea& area);
+    void Erase(const CArea& area, std::uint8_t nothing);
     void Draw(const CArea& area, const std::vector<std::uint8_t>& pixels);
 
-    BSE::CBufferedInputStream& m_input;
+    BSE::CBufferedInputStream* m_input = nullptr;
     bool m_isDeflated = false;
+    std::int64_t m_start = 0; // of the first block
+    std::uint32_t m_imageCount = 0, m_imagesRead = 0;
     std::uint32_t m_width = 0, m_height = 0;
     std::vector<std::uint8_t> m_canvas;
     std::vector<std::uint8_t> m_globalPalette, m_palette;

@@ -9,7 +9,7 @@ using namespace PDF;
 
 namespace {
 
-constexpr std::uint64_t kMostBytes = 1 << 24; // more is slow, not wrong
+constexpr std::uint64_t kMostBytes = 1 << 20; // more is slow, not wrong
 
 std::vector<unsigned char> ReadRows(CCodec& codec) {
     const std::uint64_t rowSize = codec.GetRowSize();

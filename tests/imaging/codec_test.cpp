@@ -292,7 +292,7 @@ TEST(Codecs, GIFImagesAreDrawnOverEachOther) {
     EXPECT_EQ(ReadRows(*codec), Bytes({5, 5, 0, 5, 7, 7, 0, 7, 7}));
     ASSERT_TRUE(codec->ReadImage(2));
     EXPECT_EQ(codec->image.transparentIndex, 9);
-    EXPECT_EQ(ReadRows(*codec), Bytes({5, 5, 5, 5}));
+    EXPECT_EQ(ReadRows(*codec), Bytes({5, 5, 0, 5, 5, 0, 0, 0, 0}));
     file.resize(file.size() - 4);
     ASSERT_TRUE(codec->OpenRead(MakeFile(file)));
     EXPECT_FALSE(codec->ReadImage(3));
