@@ -27,7 +27,8 @@ constexpr CFormat kFormats[] = {
 constexpr double kUsualResolution = 96;
 constexpr double kLeastResolution = 12;
 
-// 0 for any number.
+} // namespace
+
 std::uint32_t GetComponentCount(TCodecColorModel model) {
     switch (model) {
     case eCodecGray:
@@ -48,8 +49,6 @@ std::uint32_t GetComponentCount(TCodecColorModel model) {
         return 0;
     }
 }
-
-} // namespace
 
 std::array<unsigned char, 3> CCodecImage::GetPaletteColor(std::uint32_t index) const {
     const std::size_t start = std::size_t{index} * 3;

@@ -40,6 +40,9 @@ enum TCodecColorModel : std::uint32_t {
     eCodecUnknown = 11, // any number of samples
 };
 
+// Samples of a pixel; 0 where any number is possible.
+[[nodiscard]] std::uint32_t GetComponentCount(TCodecColorModel model);
+
 struct CCodecImage {
     std::uint32_t width = 0;
     std::uint32_t height = 0;

@@ -5,36 +5,34 @@
 #include <algorithm>
 
 namespace PDF {
+namespace {
+
+TCodecColorModel Simplify(TCodecColorModel model) {
+    switch (model) {
+    case eCodecGrayAlpha:
+        return eCodecGray;
+    case eCodecPalette:
+    case eCodecRGBAlpha:
+        return eCodecRGB;
+    case eCodecCMYKAlpha:
+        return eCodecCMYK;
+    default:
+        return model;
+    }
+}
+
+} // namespace
 
 unsigned char ToByte(std::uint32_t sample, std::uint32_t bits) {
     return static_cast<unsigned char>(bits > 8 ? sample >> (bits - 8) : sample * 255 / ((1u << bits) - 1));
 }
 
 CFlattener::CFlattener(const CCodecImage& image)
-    : m_image(image), m_model(image.colorModel), m_colors(image.components) {
-    switch (image.colorModel) {
-    case eCodecPalette:
-        m_model = eCodecRGB;
-        m_colors = 3;
-        if (const std::size_t start = std::size_t{3} * static_cast<std::uint32_t>(image.transparentIndex);
-            start + 3 <= image.palette.size())
-            std::fill_n(&m_image.palette[start], 3, 255);
-        break;
-    case eCodecGrayAlpha:
-        m_model = eCodecGray;
-        m_colors = 1;
-        break;
-    case eCodecRGBAlpha:
-        m_model = eCodecRGB;
-        m_colors = 3;
-        break;
-    case eCodecCMYKAlpha:
-        m_model = eCodecCMYK;
-        m_colors = 4;
-        break;
-    default:
-        return;
-    }
+    : m_image(image), m_model(Simplify(image.colorModel)),
+      m_colors(m_model == eCodecUnknown ? image.components : GetComponentCount(m_model)) {
+    const auto start = static_cast<std::size_t>(std::max(image.transparentIndex, 0)) * 3;
+    if (image.transparentIndex >= 0 && start + 3 <= image.palette.size())
+        std::fill_n(&m_image.palette[start], 3, 255);
 }
 
 const unsigned char* CFlattener::Convert(const unsigned char* row) {

@@ -28,27 +28,13 @@ Bytes GetBytes(const CMemoryPtr& file) {
     return bytes;
 }
 
-std::uint32_t CountComponents(TCodecColorModel model) {
-    switch (model) {
-    case eCodecGray:
-    case eCodecPalette:
-        return 1;
-    case eCodecGrayAlpha:
-        return 2;
-    case eCodecRGB:
-        return 3;
-    default:
-        return 4;
-    }
-}
-
 CCodecImage MakeImage(TCodecColorModel model, std::uint32_t bits) {
     CCodecImage image;
     image.width = 40; // no bits behind the last pixel
     image.height = 11;
     image.bitsPerComponent = bits;
     image.colorModel = model;
-    image.components = CountComponents(model);
+    image.components = GetComponentCount(model);
     image.compression = eComprDefault;
     image.resolutionX = image.resolutionY = 300;
     if (model == eCodecPalette)
