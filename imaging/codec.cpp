@@ -95,7 +95,8 @@ bool CCodec::ReadImage(std::uint32_t number) {
     m_samples = OnReadImage(number);
     for (double* const resolution : {&image.resolutionX, &image.resolutionY})
         if (!(*resolution >= kLeastResolution)) *resolution = kUsualResolution;
-    return m_samples && GetRowSize() > 0;
+    if (!m_samples.IsValid() || GetRowSize() == 0) m_samples.Reset();
+    return m_samples != nullptr;
 }
 
 bool CCodec::ReadRow(unsigned char* to) {
