@@ -2,6 +2,7 @@
 
 #include "base/streams/memory.h"
 #include "base/trace.h"
+#include "mrc/analysis/raster.h"
 #include "mrc/analysis/resultxml.h"
 
 #include <chrono>
@@ -26,33 +27,6 @@ bool IsAnalysable(const CImageFormat& format) {
     default:
         return false;
     }
-}
-
-// Nothing when samples are missing.
-std::optional<COCRImage> ReadRaster(CImage& page) {
-    const CImageFormat& format = page.format;
-    const BSE::CByteStreamPtr samples = page.GetSampleStream();
-    if (!samples.IsValid() || !samples->Rewind()) return std::nullopt;
-    COCRImage raster(format.width, format.height, format.bitsPerSample * format.samplesPerPixel);
-    raster.resolutionX = format.resolutionX;
-    raster.resolutionY = format.resolutionY;
-    if (samples->ReadAll(raster.pixels.data(), raster.pixels.size()) < raster.pixels.size())
-        return std::nullopt;
-    return raster;
-}
-
-// Hands the pixels over without a copy.
-void SetRaster(CImage& image, COCRImage raster) {
-    image.format.width = raster.width;
-    image.format.height = raster.height;
-    image.format.samplesPerPixel = raster.bitsPerPixel == 24 ? 3 : 1;
-    image.format.bitsPerSample = raster.bitsPerPixel == 1 ? 1 : 8;
-    image.format.compression = raster.bitsPerPixel == 1 ? Compression::Group4 : Compression::None;
-    image.format.resolutionX = raster.resolutionX;
-    image.format.resolutionY = raster.resolutionY;
-    const auto samples = BSE::MakeObject<BSE::CBufferStream>();
-    samples->GetBuffer() = std::move(raster.pixels);
-    image.SetSamples(samples);
 }
 
 bool Fail(const char* message) {

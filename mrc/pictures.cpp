@@ -1,0 +1,142 @@
+#include "mrc/pictures.h"
+
+#include "mrc/analysis/resultxml.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+namespace TIFF {
+namespace {
+
+constexpr double kMostOfPage = 0.85;
+constexpr std::int32_t kBorder = 4; // pixels around a picture whose mean is taken
+constexpr std::size_t kSamples = 3;
+
+using CColor = std::array<unsigned char, kSamples>;
+
+// How far the colours around a picture reach in from each side.
+struct CMargins {
+    std::int32_t low, high;
+
+    // Up to the next border between blocks; both sides share what is too narrow.
+    CMargins(std::int32_t from, std::int32_t to, std::int32_t blockSize)
+        : low(blockSize - from % blockSize), high(std::max(1, to % blockSize)) {
+        const std::int32_t size = to - from;
+        if (size > low + high) return;
+        low = size / 2;
+        high = size - low;
+    }
+};
+
+class CFiller {
+public:
+    CFiller(COCRImage& page, const CRegion& picture, std::int32_t blockSize)
+        : m_page(page), m_picture(picture), m_columns(picture.left, picture.right, blockSize),
+          m_rows(picture.top, picture.bottom, blockSize) {}
+
+    void Fill() {
+        const std::size_t size = static_cast<std::size_t>(m_picture.GetWidth()) * kSamples;
+        for (std::int32_t y = m_picture.top; y < m_picture.bottom; ++y)
+            std::memset(GetPixel(m_picture.left, y), 0xFF, size);
+        const auto width = static_cast<std::int32_t>(m_page.width);
+        const auto height = static_cast<std::int32_t>(m_page.height);
+        FillRows(std::max(m_picture.top - kBorder, 0), m_picture.top, m_picture.top, 1, m_rows.low);
+        FillRows(m_picture.bottom, std::min(m_picture.bottom + kBorder, height), m_picture.bottom - 1, -1,
+                 m_rows.high);
+        FillColumns(std::max(m_picture.left - kBorder, 0), m_picture.left, m_picture.left, 1, m_columns.low);
+        FillColumns(m_picture.right, std::min(m_picture.right + kBorder, width), m_picture.right - 1, -1,
+                    m_columns.high);
+    }
+
+private:
+    [[nodiscard]] unsigned char* GetPixel(std::int32_t x, std::int32_t y) const {
+        return m_page.GetRow(static_cast<std::size_t>(y)) + static_cast<std::size_t>(x) * kSamples;
+    }
+    // Of the pixels from the first corner up to the second.
+    [[nodiscard]] CColor GetMean(std::int32_t x1, std::int32_t y1, std::int32_t x2, std::int32_t y2) const {
+        std::array<std::int32_t, kSamples> sums{};
+        for (std::int32_t y = y1; y < y2; ++y)
+            for (std::int32_t x = x1; x < x2; ++x)
+                for (std::size_t i = 0; i < kSamples; ++i) sums[i] += GetPixel(x, y)[i];
+        CColor mean;
+        for (std::size_t i = 0; i < kSamples; ++i)
+            mean[i] = static_cast<unsigned char>(sums[i] / ((x2 - x1) * (y2 - y1)));
+        return mean;
+    }
+
+    // Each column goes on as it was in the rows `from` up to `to`, beginning at row `first`.
+    void FillRows(std::int32_t from, std::int32_t to, std::int32_t first, std::int32_t step,
+                  std::int32_t margin) {
+        if (from == to) return;
+        for (std::int32_t x = m_picture.left; x < m_picture.right; ++x) {
+            const CColor color = GetMean(x, from, x + 1, to);
+            // Corners are split along their diagonal.
+            const std::int32_t left = x - m_picture.left, right = m_picture.right - 1 - x;
+            std::int32_t depth = margin;
+            if (left < m_columns.low) depth = std::min(depth, left + 1);
+            if (right < m_columns.high) depth = std::min(depth, right + 1);
+            for (std::int32_t i = 0; i < depth; ++i) std::ranges::copy(color, GetPixel(x, first + i * step));
+        }
+    }
+
+    void FillColumns(std::int32_t from, std::int32_t to, std::int32_t first, std::int32_t step,
+                     std::int32_t margin) {
+        if (from == to) return;
+        for (std::int32_t y = m_picture.top; y < m_picture.bottom; ++y) {
+            const CColor color = GetMean(from, y, to, y + 1);
+            const std::int32_t above = y - m_picture.top, below = m_picture.bottom - 1 - y;
+            std::int32_t depth = margin;
+            if (above < m_rows.low) depth = std::min(depth, above + 1);
+            if (below < m_rows.high) depth = std::min(depth, below + 1);
+            for (std::int32_t i = 0; i < depth; ++i) std::ranges::copy(color, GetPixel(first + i * step, y));
+        }
+    }
+
+    COCRImage& m_page;
+    const CRegion& m_picture;
+    CMargins m_columns, m_rows;
+};
+
+} // namespace
+
+std::vector<CRegion> ReadPictureRegions(const BSE::CByteStreamPtr& xml, const COCRImage& page) {
+    COCRPage result;
+    if (!xml || !xml->Rewind()) return {};
+    LoadXml(*xml, result); // what came before a fault is as good as ever
+    std::vector<CRegion> pictures = std::move(result.result.pictures);
+    for (CRegion& picture : pictures) {
+        picture.left = std::max(picture.left, 0);
+        picture.top = std::max(picture.top, 0);
+        picture.right = std::min(picture.right, static_cast<std::int32_t>(page.width));
+        picture.bottom = std::min(picture.bottom, static_cast<std::int32_t>(page.height));
+    }
+    std::erase_if(pictures, [](const CRegion& picture) {
+        return picture.left >= picture.right || picture.top >= picture.bottom;
+    });
+    return pictures;
+}
+
+bool IsMostlyPicture(const std::vector<CRegion>& pictures, const COCRImage& page) {
+    double area = 0;
+    for (const CRegion& picture : pictures) area += double{1} * picture.GetWidth() * picture.GetHeight();
+    return area > kMostOfPage * page.width * page.height;
+}
+
+COCRImage CutOut(const COCRImage& page, const CRegion& picture) {
+    COCRImage cut(static_cast<std::uint32_t>(picture.GetWidth()),
+                  static_cast<std::uint32_t>(picture.GetHeight()), page.bitsPerPixel);
+    cut.resolutionX = page.resolutionX;
+    cut.resolutionY = page.resolutionY;
+    const std::size_t left = static_cast<std::size_t>(picture.left) * page.bitsPerPixel / 8;
+    for (std::size_t y = 0; y < cut.height; ++y)
+        std::memcpy(cut.GetRow(y), page.GetRow(y + static_cast<std::size_t>(picture.top)) + left,
+                    cut.GetRowSize());
+    return cut;
+}
+
+void FillBehindPicture(COCRImage& page, const CRegion& picture, std::uint32_t blockSize) {
+    CFiller(page, picture, static_cast<std::int32_t>(blockSize)).Fill();
+}
+
+} // namespace TIFF

@@ -1,0 +1,26 @@
+// Photographs on a page, which are cut out and become images of their own.
+#pragma once
+
+#include "base/streams/stream.h"
+#include "mrc/analysis/bitmap.h"
+#include "mrc/analysis/result.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace TIFF {
+
+// What the XML of the page's analysis says, within the page. Nothing for XML that can't be read.
+[[nodiscard]] std::vector<CRegion> ReadPictureRegions(const BSE::CByteStreamPtr& xml, const COCRImage& page);
+
+// Such a page is best left in one piece.
+[[nodiscard]] bool IsMostlyPicture(const std::vector<CRegion>& pictures, const COCRImage& page);
+
+[[nodiscard]] COCRImage CutOut(const COCRImage& page, const CRegion& picture);
+
+// Paints over the place of a picture on an RGB page, so that nothing of it remains in the layers and no edge
+// shows where it lies on them: the colours around it reach in as far as its first whole block, and the rest
+// is white.
+void FillBehindPicture(COCRImage& page, const CRegion& picture, std::uint32_t blockSize);
+
+} // namespace TIFF

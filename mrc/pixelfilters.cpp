@@ -1,0 +1,125 @@
+#include "mrc/pixelfilters.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace TIFF {
+namespace {
+
+constexpr std::uint32_t kSixteenths = 16;
+constexpr double kLargestScale = 32768; // so many 16-bit samples have a sum of 32 bits
+
+std::uint32_t Reduce(std::uint32_t size, std::uint32_t sixteenths) {
+    return static_cast<std::uint32_t>((std::uint64_t{size} * kSixteenths * 2 + sixteenths) /
+                                      (std::uint64_t{sixteenths} * 2));
+}
+
+} // namespace
+
+CSegmentationFilter::CSegmentationFilter(BSE::CByteStreamPtr page, const CSegmentationInfo& info, Layer layer)
+    : CSampleStream(std::move(page), std::uint64_t{info.width} * info.samplesPerPixel, info.height),
+      m_info(info), m_layer(layer), m_fill(m_rowSize) {}
+
+void CSegmentationFilter::PrepareFill() {
+    const std::size_t samples = m_info.samplesPerPixel;
+    const auto& colors = m_layer == Layer::Foreground ? m_info.foreground : m_info.background;
+    const unsigned char* color =
+        &colors[std::size_t{GetRow() / m_info.blockSize} * m_info.GetBlocksPerRow() * samples];
+    for (std::uint32_t x = 0; x < m_info.width; ++x) {
+        std::copy_n(color, samples, &m_fill[x * samples]);
+        if ((x + 1) % m_info.blockSize == 0) color += samples;
+    }
+}
+
+// Most bytes of a mask stand for eight pixels of the same kind.
+bool CSegmentationFilter::ReadRow(unsigned char* to) {
+    if (m_input->ReadAll(to, m_rowSize) != m_rowSize) return false;
+    if (GetRow() % m_info.blockSize == 0) PrepareFill();
+    const std::size_t samples = m_info.samplesPerPixel;
+    const unsigned char* mask = m_info.mask.GetRow(GetRow());
+    const unsigned char kept = m_layer == Layer::Foreground ? 0 : 0xFF;
+    for (std::uint32_t x = 0; x < m_info.width; x += 8, ++mask) {
+        const auto holes = static_cast<unsigned char>(*mask ^ kept);
+        if (holes == 0) continue;
+        const std::uint32_t count = std::min(m_info.width - x, 8u);
+        const std::size_t position = x * samples;
+        if (holes == 0xFF) {
+            std::memcpy(to + position, &m_fill[position], count * samples);
+            continue;
+        }
+        for (std::uint32_t i = 0; i < count; ++i)
+            if (holes >> (7 - i) & 1)
+                std::copy_n(&m_fill[position + i * samples], samples, to + position + i * samples);
+    }
+    return true;
+}
+
+CResampleFilter::SGeometry::SGeometry(const CImageFormat& source, double scale)
+    : sourceWidth(source.width), sourceHeight(source.height), bitsPerSample(source.bitsPerSample),
+      samplesPerPixel(source.samplesPerPixel) {
+    if (scale > 1)
+        sixteenths = static_cast<std::uint32_t>(std::lround(std::min(scale, kLargestScale) * kSixteenths));
+    width = Reduce(sourceWidth, sixteenths);
+    height = Reduce(sourceHeight, sixteenths);
+}
+
+CResampleFilter::CResampleFilter(BSE::CByteStreamPtr samples, const SGeometry& geometry)
+    : CSampleStream(std::move(samples),
+                    BSE::ComputeRowSize(geometry.width, geometry.samplesPerPixel, geometry.bitsPerSample),
+                    geometry.height),
+      m_geometry(geometry),
+      m_row(BSE::ComputeRowSize(geometry.sourceWidth, geometry.samplesPerPixel, geometry.bitsPerSample)),
+      m_sums(std::size_t{geometry.sourceWidth} * geometry.samplesPerPixel) {}
+
+// The last pixel takes all that is left.
+std::uint32_t CResampleFilter::GetStart(std::uint32_t position, std::uint32_t size,
+                                        std::uint32_t sourceSize) const {
+    if (position == size) return sourceSize;
+    return static_cast<std::uint32_t>(std::uint64_t{position} * m_geometry.sixteenths / kSixteenths);
+}
+
+bool CResampleFilter::ReadRow(unsigned char* to) {
+    const SGeometry& geometry = m_geometry;
+    const std::uint32_t bits = geometry.bitsPerSample;
+    const std::uint32_t rows = GetStart(GetRow() + 1, geometry.height, geometry.sourceHeight) -
+                               GetStart(GetRow(), geometry.height, geometry.sourceHeight);
+    std::ranges::fill(m_sums, 0);
+    for (std::uint32_t i = 0; i < rows; ++i) {
+        if (m_input->ReadAll(m_row.data(), m_row.size()) != m_row.size()) return false;
+        if (bits == 8)
+            for (std::size_t x = 0; x < m_sums.size(); ++x) m_sums[x] += m_row[x];
+        else
+            for (std::size_t x = 0; x < m_sums.size(); ++x)
+                m_sums[x] += BSE::ReadSample(m_row.data(), x, bits);
+    }
+
+    std::memset(to, 0, m_rowSize);
+    const std::uint32_t samples = geometry.samplesPerPixel;
+    for (std::uint32_t x = 0, first = 0; x < geometry.width; ++x) {
+        const std::uint32_t end = GetStart(x + 1, geometry.width, geometry.sourceWidth);
+        for (std::uint32_t sample = 0; sample < samples; ++sample) {
+            std::uint64_t sum = 0;
+            for (std::uint32_t i = first; i < end; ++i) sum += m_sums[std::size_t{i} * samples + sample];
+            const std::uint64_t mean = sum / (std::uint64_t{end - first} * rows);
+            BSE::WriteSample(to, std::uint64_t{x} * samples + sample, bits, static_cast<std::uint32_t>(mean));
+        }
+        first = end;
+    }
+    return true;
+}
+
+CConvertToGrayFilter::CConvertToGrayFilter(BSE::CByteStreamPtr samples, std::uint32_t width,
+                                           std::uint32_t height)
+    : CSampleStream(std::move(samples), width, height), m_row(std::size_t{width} * 3) {}
+
+bool CConvertToGrayFilter::ReadRow(unsigned char* to) {
+    if (m_input->ReadAll(m_row.data(), m_row.size()) != m_row.size()) return false;
+    for (std::size_t x = 0; x < m_rowSize; ++x) {
+        const unsigned char* pixel = &m_row[x * 3];
+        to[x] = static_cast<unsigned char>((76 * pixel[0] + 150 * pixel[1] + 29 * pixel[2]) / 255);
+    }
+    return true;
+}
+
+} // namespace TIFF
