@@ -90,6 +90,14 @@ CObjectPtr CCopyPass::Indirect(const CObjectPtr& object) {
     return copy;
 }
 
+// Lists of fields and annotations get along without those that are gone.
+CObjectPtr CCopyPass::Array(const CObjectPtr& array) {
+    const CObjectPtr copy = CDocumentCopier::Array(array);
+    for (int i = copy.GetSize(); m_gone && i-- > 0;)
+        if (copy[i] == m_gone) copy.Delete(i);
+    return copy;
+}
+
 CObjectPtr CCopyPass::Dictionary(const CObjectPtr& dictionary) {
     const bool outer = std::exchange(m_hasChosenKeys, std::exchange(m_opensChosenKeys, false));
     CObjectPtr copy = CDocumentCopier::Dictionary(dictionary);

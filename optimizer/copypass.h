@@ -26,6 +26,7 @@ public:
 
 private:
     CObjectPtr Indirect(const CObjectPtr& object) override;
+    CObjectPtr Array(const CObjectPtr& array) override;
     CObjectPtr Dictionary(const CObjectPtr& dictionary) override;
     CObjectPtr DictEntry(const CObjectPtr& dictionary, std::string_view key,
                          const CObjectPtr& value) override;

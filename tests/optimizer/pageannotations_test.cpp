@@ -99,14 +99,16 @@ TEST(PageAnnotations, AreNotBroughtAlongByWhatRefersToThem) {
 TEST(PageAnnotations, StayAliveWhenNothingDrawsThem) {
     CSaved saved(
         {"/Annots[4 0 R 5 0 R<</Subtype/Movie/Rect[0 0 9 9]>>]"},
-        {"<</Subtype/Widget/FT/Tx/T(live)/V 1/Rect[0 0 9 9]>>",
-         "<</Subtype/Widget/FT/Tx/T(drawn)/Rect[0 0 9 9]/AP<</N 6 0 R>>>>", Form("", "0 0 9 9 re f")},
+        {"<</Subtype/Widget/Parent 7 0 R/V 1/Rect[0 0 9 9]>>",
+         "<</Subtype/Widget/Parent 7 0 R/Rect[0 0 9 9]/AP<</N 6 0 R>>>>", Form("", "0 0 9 9 re f"),
+         "<</FT/Tx/T(both)/Kids[5 0 R 4 0 R]>>", "<</Subtype/Widget/FT/Tx/T(elsewhere)>>"},
         [](COptions& options) { options.strip = kAllAnnotations; },
-        "/AcroForm<</Fields[4 0 R 5 0 R]/XFA(x)>>");
+        "/AcroForm<</Fields[7 0 R 8 0 R]/XFA(x)>>");
     EXPECT_EQ(saved.GetLastCode(), PDF_OPT_E_ANNOTAPPEAR);
     EXPECT_EQ(saved.GetPage(1)["Annots"].GetSize(), 2);
     const CObjectPtr form = saved.GetDocument().GetAcroForm();
     EXPECT_EQ(form["Fields"].GetSize(), 1);
-    EXPECT_EQ(form["Fields"][0], saved.GetPage(1)["Annots"][0]);
+    EXPECT_EQ(form["Fields"][0]["Kids"].GetSize(), 1);
+    EXPECT_EQ(form["Fields"][0]["Kids"][0], saved.GetPage(1)["Annots"][0]);
     EXPECT_FALSE(form["XFA"]);
 }
