@@ -65,6 +65,15 @@ bool HasCryptFilter(const CObjectPtr& stream) {
     return (filters.IsArray() ? filters[0] : filters).IsName("Crypt");
 }
 
+// Another reader may make more of the data than is known here.
+bool IsDamaged(const CObjectPtr& contents, const BSE::CByteStreamPtr& read) {
+    if (!contents) return false;
+    if (!read.IsValid() || read->HasFailed()) return true;
+    for (const CObjectPtr& stream : Elements(contents))
+        if (stream.IsStream() && !stream.GetDecodedStream().IsValid()) return true;
+    return false;
+}
+
 } // namespace
 
 void CContentPass::AddPage(const CPage& page) {
@@ -94,18 +103,20 @@ void CContentPass::WritePage(const CPage& source, const CObjectPtr& page,
     if (overlay) data->Write(kSave, sizeof kSave);
 
     const CObjectPtr contents = source.GetObject()["Contents"];
-    COptContentCopier copier(*this, resources, CPage::GetContentStream(contents), source.GetMediaBox());
+    const BSE::CByteStreamPtr stream = CPage::GetContentStream(contents);
+    COptContentCopier copier(*this, resources, stream, source.GetMediaBox());
     copier.SetTarget(resources.GetTarget(), data);
     CParserContext context(m_input, source.GetResources());
     bool isRead = copier.Parse(context) || !contents;
     if (overlay) copier.CloseAll();
     isRead = copier.Finish() && isRead;
-    if (!isRead || !m_options.RewritesContent()) resources.UseAll();
+    const bool isKept = !isRead || !m_options.RewritesContent() || IsDamaged(contents, stream);
+    if (isKept) resources.UseAll();
     page.AddEntry("Resources", resources.GetTarget());
     if (overlay) data->CopyFrom(overlay.Get(), BSE::kToEnd);
 
     const bool canStay = !isRead || (copier.IsExact() && (!overlay || copier.IsBalanced()));
-    const bool mustStay = !isRead || (canStay && !m_options.RewritesContent());
+    const bool mustStay = isKept && canStay;
     std::optional<CStoredData> stored;
     if (!mustStay) stored.emplace(data);
     const std::int64_t extraCost = overlay ? overlay->GetLength() + kStreamCost : 0;
@@ -161,7 +172,7 @@ BSE::CByteStreamPtr CContentPass::DrawAppearances(std::span<const CAnnotationPtr
 }
 
 CObjectPtr CContentPass::CopyAppearance(const CAnnotation& annotation) {
-    const CObjectPtr form = annotation.GetAppearanceStream();
+    const CObjectPtr form = m_redundantObjects.GetRepresentative(annotation.GetAppearanceStream());
     if (!form.IsStream()) return {};
     const CObjectPtr own = form["Resources"];
     const CRect area = annotation.GetRect();
@@ -189,20 +200,23 @@ void CContentPass::WriteForm(const CObjectPtr& form, const CIndirectPtr& copy, c
     CObjectLock lock(copy);
     CUsedResources used(m_resources, resources);
     const auto data = BSE::MakeObject<BSE::CMemoryStream>();
-    COptContentCopier copier(*this, used, form.GetDecodedStream(), CRect(form["BBox"]));
+    const BSE::CByteStreamPtr content = form.GetDecodedStream();
+    COptContentCopier copier(*this, used, content, CRect(form["BBox"]));
     copier.SetForm();
     copier.SetTarget(used.GetTarget(), data);
     CParserContext context(m_input, resources);
     const bool isRead = copier.Parse(context) && copier.Finish();
-    if (!isRead) used.UseAll();
+    const bool isDamaged = !isRead || IsDamaged(form, content);
+    if (isDamaged) used.UseAll();
 
     const bool isDependent = !resources && copier.UsesResources();
     if (isDependent)
         m_unusual[copy.GetObjNumber()] = FormKind::Dependent;
-    else if (isRead && !copier.HasPainted())
+    else if (!isDamaged && !copier.HasPainted())
         m_unusual[copy.GetObjNumber()] = FormKind::Empty;
 
-    const bool mustStay = !isRead || isDependent || (copier.IsExact() && !m_options.RewritesContent());
+    const bool mustStay =
+        !isRead || isDependent || (copier.IsExact() && (isDamaged || !m_options.RewritesContent()));
     std::optional<CStoredData> stored;
     if (!mustStay) stored.emplace(data);
     const bool stays = mustStay || (copier.IsExact() && stored->GetSize() >= GetStoredSize(form));
@@ -224,7 +238,7 @@ void CContentPass::WriteForm(const CObjectPtr& form, const CIndirectPtr& copy, c
     lock.Release();
     form.GetIndirect()->Unload();
     // Empty ones aren't drawn. They are written when something else refers to them.
-    if (copier.HasPainted() || !isRead) copy->Store();
+    if (GetKind(copy) != FormKind::Empty) copy->Store();
 }
 
 CContentPass::FormKind CContentPass::GetKind(const CObjectPtr& form) const {

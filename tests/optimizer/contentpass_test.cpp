@@ -73,6 +73,10 @@ TEST(ContentPass, NeverMakesContentLonger) {
     EXPECT_EQ(saved.GetPage(1)["Contents"][0], saved.GetPage(3)["Contents"][0]);
     EXPECT_LT(saved.GetSize(), static_cast<std::int64_t>(shared.size()) + 3000);
 
+    CSaved damaged({"/Resources<</Font<</F 1>>>>/Contents[4 0 R 5 0 R]"},
+                   {Stream("", Wordy("0 0 9 9 re f")), Stream("/Filter/Unknown", "anything")}, Rewrite);
+    EXPECT_EQ(damaged.GetPage(1)["Contents"].GetSize(), 2);
+    EXPECT_TRUE(damaged.GetPage(1)["Resources"]["Font"]["F"]);
     CSaved unreadable({"/Resources<</Font<</F 1>>>>/Contents 4 0 R"}, {Stream("/Filter/Unknown", "anything")},
                       Rewrite);
     EXPECT_EQ(ReadText(unreadable.GetPage(1)["Contents"].GetStream()), "anything");
