@@ -21,7 +21,7 @@ enum FontFileMark : std::uint32_t {
     kMustStayWhole = 0x10, // nobody can tell which glyphs will be shown
     kSubset = 0x40,
     kMergedProgram = 0x80, // has glyphs that its stream lacks
-    kUnwritable = 0x100,   // all fonts must keep the streams that they had
+    kUntouchable = 0x100,  // all fonts must keep the streams that they had
     kConverted = 0x200,    // to the Compact Font Format
 };
 

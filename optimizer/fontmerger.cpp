@@ -23,7 +23,7 @@ bool Refuse(std::string_view reason) {
 // Only fonts that can be replaced wherever they are named.
 bool CanMerge(const CFont& font) {
     const CFontFile* file = font.GetFontFile();
-    return file && (file->marks & kUnwritable) == 0 && font.GetProgram() && font.GetObject().IsIndirect() &&
+    return file && (file->marks & kUntouchable) == 0 && font.GetProgram() && font.GetObject().IsIndirect() &&
            font.GetType() != FontType::Type3;
 }
 

@@ -13,6 +13,19 @@
 namespace PDF {
 namespace {
 
+// Readers disagree on the glyphs of programs that aren't what their entry says.
+bool IsUnderstood(const CFont& font, const CFontProgram& program) {
+    const std::string_view key = font.GetDescriptor()->GetFontFileKey();
+    switch (program.GetOutlineFormat()) {
+    case OutlineFormat::Type1:
+        return key == "FontFile" && !font.IsComposite();
+    case OutlineFormat::TrueType:
+        return key == "FontFile2";
+    default:
+        return key == "FontFile3" || !font.IsComposite();
+    }
+}
+
 // Programs that number glyphs in their own way lose that when glyphs go.
 bool SelectsGlyphsByPlace(const CFont& font, const CFontProgram& program) {
     const CFont* descendant = font.GetDescendant();
@@ -99,6 +112,7 @@ void CFontPass::ReplaceFonts() {
 
 // A font that stays embedded keeps its name: nothing could be found under the other one.
 void CFontPass::ApplyRequests(CFontReplacer& replacer, CFont& font) {
+    if (font.GetType() == FontType::Type3) return;
     const std::u16string name = font.GetBaseFontName();
     const auto request = m_requests.find(name);
     const auto all = m_requests.find(u"*");
@@ -131,6 +145,14 @@ void CFontPass::MarkUse() {
             file->marks |= kUsedByComposite;
         else
             file->marks |= font->IsSymbolic() ? kUsedBySymbolic : kUsedBySimple;
+        CFontProgram* program = file->GetProgram();
+        if (!program || !IsUnderstood(*font, *program)) {
+            file->marks |= kUntouchable;
+            continue;
+        }
+        // Not all readers find CIDs in an OpenType font.
+        if ((file->marks & kAllUses) == kUsedByComposite && !program->IsCIDKeyed())
+            if (auto outlines = program->ConvertToCFF()) file->SetProgram(std::move(outlines));
         if (!font->MarkUsedGlyphs() || SelectsGlyphsByPlace(*font, *file->GetProgram()))
             file->marks |= kMustStayWhole;
     }
@@ -139,7 +161,7 @@ void CFontPass::MarkUse() {
 void CFontPass::SubsetPrograms() {
     for (const auto& file : m_document.GetFonts().GetFontFiles()) {
         const unsigned use = file->marks & kAllUses;
-        if (use == 0 || (file->marks & kMustStayWhole) != 0 || !file->Subset(use)) continue;
+        if (use == 0 || (file->marks & (kMustStayWhole | kUntouchable)) != 0 || !file->Subset(use)) continue;
         file->GetProgram()->Optimize(use);
         file->marks |= kSubset;
     }
@@ -152,16 +174,16 @@ void CFontPass::WritePrograms() {
         if (const CFontFile* file = font->GetFontFile(); file && (file->marks & isChanged) != 0)
             font->GetProgram()->SetFontName(font->GetSubsetName());
     for (const auto& file : m_document.GetFonts().GetFontFiles()) {
-        if ((file->marks & kAllUses) == 0) continue;
+        if ((file->marks & kAllUses) == 0 || (file->marks & kUntouchable) != 0) continue;
         const bool isNeeded = (file->marks & kMergedProgram) != 0;
         if (m_options.convertToCFF && ConvertToCFF(*file, !isNeeded))
             file->marks |= kConverted;
         else if ((file->marks & isChanged) != 0 && !WriteProgram(*file, !isNeeded))
-            file->marks = isNeeded ? kUnwritable : file->marks & ~kSubset;
+            file->marks = isNeeded ? kUntouchable : file->marks & ~kSubset;
     }
     // Fonts that no content shows may still refer to the other programs.
     for (const auto& [into, stream] : m_mergedPrograms)
-        if ((into->marks & kUnwritable) == 0) m_redundantObjects.UnionFontGroups(stream, into->GetObject());
+        if ((into->marks & kUntouchable) == 0) m_redundantObjects.UnionFontGroups(stream, into->GetObject());
 }
 
 void CFontPass::FinishFonts() {
@@ -184,7 +206,7 @@ void CFontPass::DescribeProgram(CFont& font) {
     const CFontFile& file = *font.GetFontFile();
     const CObjectPtr& descriptor = font.GetDescriptor()->GetObject();
     std::string_view key = font.GetDescriptor()->GetFontFileKey();
-    if ((file.marks & kUnwritable) != 0) return;
+    if ((file.marks & kUntouchable) != 0) return;
     if ((file.marks & (kSubset | kMergedProgram | kConverted)) == 0) {
         if (descriptor[key] != file.GetObject()) descriptor.AddEntry(key, file.GetObject());
         return;

@@ -30,7 +30,8 @@ TKind GetKind(const CFontFile& file, const CFontProgram& program) {
 bool CanMerge(const CFontFile& file, const CFontProgram& program) {
     const bool isByName =
         (file.marks & kUsedByComposite) == 0 && program.GetOutlineFormat() != OutlineFormat::TrueType;
-    return (file.marks & kWaysToSelect) != 0 && (isByName || (file.marks & kMustStayWhole) == 0);
+    return (file.marks & kUntouchable) == 0 && (file.marks & kWaysToSelect) != 0 &&
+           (isByName || (file.marks & kMustStayWhole) == 0);
 }
 
 void Prepare(CFontFile& file) {
