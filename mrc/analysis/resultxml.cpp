@@ -233,6 +233,7 @@ BSE::CRect ReadBox(const XML::CElement& element, const BSE::CTransformMatrix& ma
     if (const std::string* value = FindValue(element, "bb")) ReadNumbers(*value, numbers);
     BSE::CRect box{numbers[0], numbers[1], numbers[2], numbers[3]};
     box.Transform(matrix);
+    box.Normalize();
     return box;
 }
 

@@ -1,0 +1,76 @@
+#include "mrc/analysis/blockstatistics.h"
+
+#include <algorithm>
+
+namespace TIFF {
+
+CRunningVariance::CRunningVariance(const std::uint8_t* values, int count) : m_count(count) {
+    int sum = 0;
+    for (int i = 0; i < count; ++i) sum += values[i];
+    m_mean = static_cast<double>(sum) / count;
+    for (int i = 0; i < count; ++i) m_variance += (values[i] - m_mean) * (values[i] - m_mean);
+    m_variance /= count;
+}
+
+void CRunningVariance::Add(double value) {
+    const double mean = m_mean + (value - m_mean) / (m_count + 1);
+    m_variance = (value * value - m_variance - m_mean * m_mean) / (m_count + 1) +
+                 (m_mean * m_mean + m_variance - mean * mean);
+    m_mean = mean;
+    ++m_count;
+}
+
+void CRunningVariance::Remove(double value) {
+    const double mean = m_mean + (m_mean - value) / (m_count - 1);
+    m_variance = (m_variance + m_mean * m_mean - value * value) / (m_count - 1) +
+                 (m_mean * m_mean + m_variance - mean * mean);
+    m_mean = mean;
+    --m_count;
+}
+
+// Counting beats comparing: the values of a block lie close together.
+void SortBlock(CBlockValues& values) {
+    std::array<std::uint8_t, 256> counts{};
+    std::uint8_t least = 255;
+    for (const std::uint8_t value : values) {
+        ++counts[value];
+        least = std::min(least, value);
+    }
+    auto to = values.begin();
+    for (std::size_t value = least; to != values.end(); ++value)
+        to = std::fill_n(to, counts[value], static_cast<std::uint8_t>(value));
+}
+
+COtsuSplit FindOtsuSplit(const CBlockValues& sorted) {
+    CRunningVariance lower, upper(sorted.data(), kBlockPixels);
+    COtsuSplit best{0, upper.GetVariance()};
+    for (int i = 0; i < kBlockPixels - 1; ++i) {
+        lower.Add(sorted[static_cast<std::size_t>(i)]);
+        upper.Remove(sorted[static_cast<std::size_t>(i)]);
+        const double variance = (lower.GetWeighted() + upper.GetWeighted()) / kBlockPixels;
+        if (variance < best.variance) best = {i, variance};
+    }
+    return best;
+}
+
+bool IsTwoToneBlock(const CBlockValues& sorted, int split, int most) {
+    const std::uint8_t* lowerEnd = &sorted[static_cast<std::size_t>(split)]; // its largest value
+    const std::uint8_t* upperEnd = lowerEnd + 1;                             // its smallest one
+    const double middle = (*lowerEnd + *upperEnd) / 2.0;
+    const double lowerRange = middle - sorted.front();
+    const double upperRange = sorted.back() - middle;
+    CRunningVariance lower(sorted.data(), split + 1);
+    CRunningVariance upper(upperEnd, kBlockPixels - 1 - split);
+    const double before = (upper.GetWeighted() + lower.GetWeighted()) / kBlockPixels;
+    for (int removed = 1; removed <= most; ++removed) {
+        const bool takesUpper = (middle - *lowerEnd) / lowerRange > (*upperEnd - middle) / upperRange;
+        CRunningVariance& tone = takesUpper ? upper : lower;
+        if (tone.GetCount() == 1) return false;
+        tone.Remove(takesUpper ? *upperEnd++ : *lowerEnd--);
+        const double after = (lower.GetWeighted() + upper.GetWeighted()) / (kBlockPixels - removed);
+        if (before * 0.8 * (most - removed) / most > after) return true;
+    }
+    return false;
+}
+
+} // namespace TIFF

@@ -1,0 +1,52 @@
+// Statistics of the samples of small blocks, which decide between text, photographs and paper.
+//
+// Whether a block counts as one or the other can hang on the last bit of a result: the order of operations is
+// part of what these functions promise.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+namespace TIFF {
+
+inline constexpr int kBlockSize = 8; // pixels on each side
+inline constexpr int kBlockPixels = kBlockSize * kBlockSize;
+
+using CBlockValues = std::array<std::uint8_t, kBlockPixels>;
+
+// Mean and variance of a set of values that join and leave it one at a time.
+class CRunningVariance {
+public:
+    void Add(double value);
+    void Remove(double value); // not the last one
+
+    [[nodiscard]] int GetCount() const { return m_count; }
+    [[nodiscard]] double GetMean() const { return m_mean; }
+    [[nodiscard]] double GetVariance() const { return m_variance; }
+    // What the set contributes to the variance within several sets.
+    [[nodiscard]] double GetWeighted() const { return m_count * m_variance; }
+
+    CRunningVariance() = default;
+    // Of values that are there from the beginning.
+    CRunningVariance(const std::uint8_t* values, int count);
+
+private:
+    int m_count = 0;
+    double m_mean = 0;
+    double m_variance = 0;
+};
+
+void SortBlock(CBlockValues& values);
+
+// Splits sorted values where both classes vary the least (Otsu's method).
+struct COtsuSplit {
+    int index = 0;       // the last value of the lower class
+    double variance = 0; // within the classes
+};
+[[nodiscard]] COtsuSplit FindOtsuSplit(const CBlockValues& sorted);
+
+// Whether the block, sorted and split, consists of two tones and what lies between them along their edges, as
+// text does: some of the values between the tones can go, up to `most`, and what remains varies much less.
+[[nodiscard]] bool IsTwoToneBlock(const CBlockValues& sorted, int split, int most);
+
+} // namespace TIFF

@@ -1,0 +1,71 @@
+#include "mrc/analysis/internalengine.h"
+
+#include "base/trace.h"
+#include "mrc/analysis/blankpage.h"
+#include "mrc/analysis/pictureregions.h"
+#include "mrc/analysis/textmask.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace TIFF {
+namespace {
+
+constexpr const char* kComponent = "Internal Engine";
+
+} // namespace
+
+bool CInternalEngine::SetParameters(std::string_view parameters) {
+    std::string_view name;
+    while (!parameters.empty()) {
+        if (static_cast<unsigned char>(parameters[0]) < ' ') { // line breaks between the items
+            parameters.remove_prefix(1);
+            continue;
+        }
+        const std::size_t end = std::min(parameters.find_first_of("=;,"), parameters.size());
+        const std::string_view token = parameters.substr(0, end);
+        const bool isName = end < parameters.size() && parameters[end] == '=';
+        parameters.remove_prefix(std::min(end + 1, parameters.size()));
+        if (isName) name = token;
+        if (isName || token.empty()) continue;
+        if (name == "RecognizePictures") {
+            m_findsPictures = token == "true";
+        } else if (name == "RecognizeBlankPages") {
+            m_findsBlankPages = token == "true";
+        } else if (name == "DisableMaskEmbedding") {
+            m_makesNoMask = token == "true";
+        } else {
+            BSE::Trace(BSE::TraceSeverity::Error, kComponent, "No ocr parameter \"%s\" available.", name);
+            return false;
+        }
+    }
+    return true;
+}
+
+bool CInternalEngine::SetPage(const COCRImage& page) {
+    m_page = &page;
+    return true;
+}
+
+bool CInternalEngine::Recognize() {
+    m_result = {};
+    m_mask.reset();
+    const COCRImage* const page = std::exchange(m_page, nullptr);
+    if (!page) return false;
+    if (m_findsBlankPages && IsBlankPage(*page)) {
+        m_result.isBlank = true;
+        return true;
+    }
+    // A gray page has no picture search, but a mask all the same: without one its light text would fade into
+    // the paper.
+    if (m_findsPictures && page->bitsPerPixel == 24) m_result.pictures = FindPictureRegions(*page);
+    if (m_makesNoMask) return true;
+    if (page->bitsPerPixel < 8) {
+        BSE::Trace(BSE::TraceSeverity::Information, kComponent, "Couldn't compute mask.\n");
+        return false;
+    }
+    m_mask = ComputeMask(*page, m_result.pictures);
+    return true;
+}
+
+} // namespace TIFF

@@ -1,0 +1,170 @@
+#include "mrc/analysis/pictureblocks.h"
+
+#include "mrc/analysis/blockstatistics.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+
+namespace TIFF {
+namespace {
+
+constexpr std::size_t kChannels = 3;
+constexpr std::size_t kBlockBytes = kBlockPixels * kChannels;
+constexpr int kPaperTolerance = 22;
+
+using CColor = std::array<int, kChannels>;
+using CBlock = std::array<std::uint8_t, kBlockBytes>; // pixel by pixel
+
+CColor ComputeMedianColor(const COCRImage& page) {
+    std::array<std::array<std::uint32_t, 256>, kChannels> counts{};
+    for (std::size_t i = 0; i < page.pixels.size(); i += kChannels)
+        for (std::size_t channel = 0; channel < kChannels; ++channel)
+            ++counts[channel][page.pixels[i + channel]];
+    CColor median{};
+    const std::uint64_t half = std::uint64_t{page.width} * page.height / 2;
+    for (std::size_t channel = 0; channel < kChannels; ++channel)
+        for (std::uint64_t sum = counts[channel][0]; sum < half;)
+            sum += counts[channel][static_cast<std::size_t>(++median[channel])];
+    return median;
+}
+
+CBlock ReadBlock(const COCRImage& page, int column, int row) {
+    CBlock block;
+    constexpr std::size_t rowBytes = kBlockSize * kChannels;
+    for (std::size_t y = 0; y < kBlockSize; ++y)
+        std::copy_n(page.GetRow(static_cast<std::size_t>(row) * kBlockSize + y) +
+                        static_cast<std::size_t>(column) * rowBytes,
+                    rowBytes, block.begin() + y * rowBytes);
+    return block;
+}
+
+// The middle quarter of the sorted samples, from the 38th to the 62nd percentile, comes near the paper's
+// colour.
+bool IsPaper(const CBlock& block, const CColor& paper) {
+    constexpr int leastBelow = 24, leastAbove = 26; // of 64 samples
+    for (std::size_t channel = 0; channel < kChannels; ++channel) {
+        int below = 0, above = 0;
+        for (std::size_t i = channel; i < kBlockBytes; i += kChannels) {
+            below += block[i] < paper[channel] + kPaperTolerance;
+            above += block[i] > paper[channel] - kPaperTolerance;
+        }
+        if (below < leastBelow || above < leastAbove) return false;
+    }
+    return true;
+}
+
+using CMatrix = std::array<std::array<double, kChannels>, kChannels>;
+
+CMatrix ComputeCovariance(const CBlock& block) {
+    CColor mean{};
+    for (std::size_t i = 0; i < kBlockBytes; i += kChannels)
+        for (std::size_t channel = 0; channel < kChannels; ++channel) mean[channel] += block[i + channel];
+    for (int& sum : mean) sum = (sum + kBlockPixels / 2) / kBlockPixels;
+    std::array<std::array<int, kChannels>, kChannels> sums{};
+    for (std::size_t i = 0; i < kBlockBytes; i += kChannels) {
+        const int red = block[i] - mean[0], green = block[i + 1] - mean[1], blue = block[i + 2] - mean[2];
+        sums[0][0] += red * red;
+        sums[1][1] += green * green;
+        sums[2][2] += blue * blue;
+        sums[0][1] += red * green;
+        sums[1][2] += green * blue;
+        sums[0][2] += blue * red;
+    }
+    CMatrix covariance{};
+    for (std::size_t i = 0; i < kChannels; ++i)
+        for (std::size_t j = i; j < kChannels; ++j)
+            covariance[i][j] = covariance[j][i] = static_cast<double>(sums[i][j]) / kBlockPixels;
+    return covariance;
+}
+
+// The direction in which the colours vary the most, and how much they do in the two others.
+struct CPrincipalAxis {
+    std::array<double, kChannels> direction;
+    double otherVariance;
+};
+
+// Turns the matrix in one plane after the other until only its diagonal remains (Jacobi's method). After more
+// than one turn the direction only comes near the true axis; the limits in IsPicture go with this one.
+CPrincipalAxis FindPrincipalAxis(CMatrix a) {
+    CMatrix turn{};
+    for (std::size_t i = 0; i < kChannels; ++i) turn[i][i] = 1;
+    double norm = 0;
+    for (const auto& row : a)
+        for (const double element : row) norm += element * element;
+    norm = std::sqrt(norm);
+
+    while (true) {
+        std::size_t p = 0, q = 1;
+        if (std::abs(a[1][2]) >= std::abs(a[p][q])) p = 1, q = 2;
+        if (std::abs(a[0][2]) >= std::abs(a[p][q])) p = 0, q = 2;
+        if (!(std::abs(a[p][q]) > 0.0001 * norm)) break;
+        const double theta = (a[q][q] - a[p][p]) / (2 * a[p][q]);
+        const double t = theta == 0 ? 1 : 1 / (theta + std::copysign(std::sqrt(theta * theta + 1), theta));
+        const double c = 1 / std::sqrt(t * t + 1), s = t * c;
+        const double pp = a[p][p], qq = a[q][q], pq = a[p][q];
+        a[p][p] = c * c * pp - 2 * c * s * pq + s * s * qq;
+        a[q][q] = s * s * pp + 2 * c * s * pq + c * c * qq;
+        a[p][q] = a[q][p] = 0;
+        const std::size_t r = 3 - p - q;
+        const double rp = a[r][p], rq = a[r][q];
+        a[r][p] = a[p][r] = c * rp - s * rq;
+        a[r][q] = a[q][r] = c * rq + s * rp;
+        for (std::size_t i = 0; i < kChannels; ++i) {
+            const double fromP = turn[p][i], fromQ = turn[q][i];
+            turn[p][i] = c * fromP + s * fromQ;
+            turn[q][i] = c * fromQ - s * fromP;
+        }
+    }
+    std::size_t axis = 0;
+    if (a[1][1] >= a[0][0]) axis = 1;
+    if (a[2][2] >= a[axis][axis]) axis = 2;
+    const double other1 = a[(axis + 1) % 3][(axis + 1) % 3], other2 = a[(axis + 2) % 3][(axis + 2) % 3];
+    return {{turn[0][axis], turn[1][axis], turn[2][axis]}, std::sqrt(other1 * other1 + other2 * other2)};
+}
+
+CBlockValues Project(const CBlock& block, const std::array<double, kChannels>& direction) {
+    constexpr double longest = 1.732; // of the axis from black to white
+    CBlockValues values;
+    for (std::size_t i = 0; i < kBlockPixels; ++i) {
+        const std::uint8_t* pixel = &block[i * kChannels];
+        const double value =
+            (direction[0] * pixel[0] + direction[1] * pixel[1] + direction[2] * pixel[2]) / longest;
+        // Below 0 the values go on from 255 downwards.
+        values[i] = static_cast<std::uint8_t>(static_cast<int>(std::min(value, 255.0)));
+    }
+    return values;
+}
+
+bool IsPicture(const CBlock& block) {
+    const CPrincipalAxis axis = FindPrincipalAxis(ComputeCovariance(block));
+    CBlockValues values = Project(block, axis.direction);
+    SortBlock(values);
+    const auto [split, variance] = FindOtsuSplit(values);
+    if (axis.otherVariance > 6 && variance > 15 && variance < 600 && !IsTwoToneBlock(values, split, 17))
+        return true;
+    return variance > 37 && variance < 400 && !IsTwoToneBlock(values, split, 21);
+}
+
+} // namespace
+
+// The last blocks of rows and columns may be cut; they are taken for what their neighbours are.
+CByteImage ClassifyBlocks(const COCRImage& page) {
+    CByteImage map(static_cast<int>((page.width + kBlockSize - 1) / kBlockSize),
+                   static_cast<int>((page.height + kBlockSize - 1) / kBlockSize));
+    const CColor paper = ComputeMedianColor(page);
+    const int right = map.GetWidth() - 1, bottom = map.GetHeight() - 1;
+    if (right == 0 || bottom == 0) return map;
+    for (int y = 0; y < bottom; ++y) {
+        for (int x = 0; x < right; ++x) {
+            const CBlock block = ReadBlock(page, x, y);
+            map.At(x, y) = !IsPaper(block, paper) && IsPicture(block);
+        }
+        map.At(right, y) = map.At(right - 1, y);
+    }
+    std::ranges::copy(map.GetRow(bottom - 1), map.GetRow(bottom).begin());
+    return map;
+}
+
+} // namespace TIFF

@@ -1,0 +1,103 @@
+#include "mrc/analysis/pictureregions.h"
+
+#include "mrc/analysis/blockmap.h"
+#include "mrc/analysis/blockstatistics.h"
+#include "mrc/analysis/pictureblocks.h"
+#include "mrc/analysis/regionedges.h"
+
+#include <algorithm>
+
+namespace TIFF {
+namespace {
+
+constexpr int kLeastBlocks = 8; // on each side of a picture
+constexpr int kSmoothingRadius = 3;
+constexpr int kSmoothingThreshold = 95; // of 255
+
+// Removes single blocks and closes small gaps.
+void Smooth(CByteImage& map) {
+    const std::vector<std::int32_t> sums = SumNeighbours(map, kSmoothingRadius);
+    for (int y = kSmoothingRadius; y < map.GetHeight() - kSmoothingRadius; ++y)
+        for (int x = kSmoothingRadius; x < map.GetWidth() - kSmoothingRadius; ++x)
+            map.At(x, y) = sums[static_cast<std::size_t>(y) * map.GetWidth() + x] > kSmoothingThreshold;
+}
+
+// The box around all marked blocks that hang together, corners included, with (x, y). Clears them.
+CRegion TakeRegion(CByteImage& map, int x, int y) {
+    CRegion box{x, y, x + 1, y + 1};
+    std::vector<std::pair<int, int>> open = {{x, y}};
+    map.At(x, y) = 0;
+    while (!open.empty()) {
+        const auto [blockX, blockY] = open.back();
+        open.pop_back();
+        box = {std::min(box.left, blockX), std::min(box.top, blockY), std::max(box.right, blockX + 1),
+               std::max(box.bottom, blockY + 1)};
+        for (int nextY = std::max(blockY - 1, 0); nextY < std::min(blockY + 2, map.GetHeight()); ++nextY)
+            for (int nextX = std::max(blockX - 1, 0); nextX < std::min(blockX + 2, map.GetWidth()); ++nextX)
+                if (map.At(nextX, nextY)) {
+                    map.At(nextX, nextY) = 0;
+                    open.emplace_back(nextX, nextY);
+                }
+    }
+    return box;
+}
+
+std::vector<CRegion> TakeRegions(CByteImage& map) {
+    std::vector<CRegion> regions;
+    for (int y = 0; y < map.GetHeight(); ++y)
+        for (int x = 0; x < map.GetWidth(); ++x)
+            if (map.At(x, y)) regions.push_back(TakeRegion(map, x, y));
+    return regions;
+}
+
+// A noisy page has thousands of small regions, too many to compare each with each: filled boxes that overlap
+// or touch hang together in the map and so become one region in the next round.
+std::vector<CRegion> ExtractRegions(CByteImage map) {
+    std::vector<CRegion> regions = TakeRegions(map);
+    while (true) {
+        for (const CRegion& region : regions)
+            for (int y = region.top; y < region.bottom; ++y)
+                std::ranges::fill(map.GetRow(y).subspan(static_cast<std::size_t>(region.left),
+                                                        static_cast<std::size_t>(region.GetWidth())),
+                                  1);
+        std::vector<CRegion> merged = TakeRegions(map);
+        if (merged.size() == regions.size()) return merged;
+        regions = std::move(merged);
+    }
+}
+
+} // namespace
+
+std::vector<CRegion> FindPictureRegions(const COCRImage& page) {
+    CByteImage map = ClassifyBlocks(page);
+    Smooth(map);
+    std::vector<CRegion> regions = ExtractRegions(std::move(map));
+    std::erase_if(regions, [](const CRegion& region) {
+        return region.GetWidth() < kLeastBlocks || region.GetHeight() < kLeastBlocks;
+    });
+    for (CRegion& region : regions) region = RefineEdges(page, region);
+    MergeRegions(regions);
+    return regions;
+}
+
+void MergeRegions(std::vector<CRegion>& regions) {
+    const auto touches = [](const CRegion& a, const CRegion& b) {
+        return a.right >= b.left && b.right >= a.left && a.bottom >= b.top && b.bottom >= a.top;
+    };
+    for (std::size_t i = 1; i < regions.size();) {
+        const CRegion region = regions[i];
+        const auto end = regions.begin() + static_cast<std::ptrdiff_t>(i);
+        const auto other = std::find_if(regions.begin(), end,
+                                        [&](const CRegion& earlier) { return touches(earlier, region); });
+        if (other == end) {
+            ++i;
+            continue;
+        }
+        *other = {std::min(other->left, region.left), std::min(other->top, region.top),
+                  std::max(other->right, region.right), std::max(other->bottom, region.bottom)};
+        regions.erase(end);
+        i = 1; // the larger one may touch others now
+    }
+}
+
+} // namespace TIFF

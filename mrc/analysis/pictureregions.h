@@ -1,0 +1,17 @@
+#pragma once
+
+#include "mrc/analysis/bitmap.h"
+#include "mrc/analysis/result.h"
+
+#include <vector>
+
+namespace TIFF {
+
+// Finds photographs on an RGB page with 8 bits a sample: rectangles of at least 64 pixels that neither
+// overlap nor touch. Their edges are looked for to the pixel.
+[[nodiscard]] std::vector<CRegion> FindPictureRegions(const COCRImage& page);
+
+// Unites regions that overlap or touch, as often as it takes.
+void MergeRegions(std::vector<CRegion>& regions);
+
+} // namespace TIFF

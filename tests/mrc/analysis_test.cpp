@@ -1,0 +1,336 @@
+#include "base/streams/memory.h"
+#include "imaging/tiff/document.h"
+#include "mrc/analysis/internalengine.h"
+#include "mrc/analysis/pictureregions.h"
+#include "mrc/analysis/processor.h"
+#include "mrc/analysis/resultxml.h"
+
+#include <cmath>
+#include <functional>
+#include <gtest/gtest.h>
+#include <random>
+
+namespace TIFF {
+
+void PrintTo(const CRegion& region, std::ostream* to) {
+    *to << region.left << ' ' << region.top << ' ' << region.right << ' ' << region.bottom;
+}
+
+namespace {
+
+using CShade = std::function<double(int x, int y)>; // from 0 to 255
+
+// Draws gray or colour pages with some noise; `tint` weakens the blue.
+COCRImage DrawPage(int width, int height, std::uint32_t bits, double tint, const CShade& shade) {
+    COCRImage page(static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height), bits);
+    std::minstd_rand random(1);
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            for (std::uint32_t channel = 0; channel < bits / 8; ++channel) {
+                const double noise = static_cast<double>(random() % 9) - 4;
+                const double value = shade(x, y) * (channel == 2 ? tint : 1) + noise;
+                page.GetRow(static_cast<std::size_t>(y))[static_cast<std::size_t>(x) * bits / 8 + channel] =
+                    static_cast<unsigned char>(std::clamp(value, 0.0, 255.0));
+            }
+    return page;
+}
+
+bool GetBit(const COCRImage& mask, int x, int y) {
+    return mask.GetRow(static_cast<std::size_t>(y))[x / 8] >> (7 - x % 8) & 1;
+}
+
+// Lines of slanted strokes, three pixels wide.
+bool IsStroke(int x, int y) {
+    return y % 40 >= 12 && y % 40 < 34 && (x + y / 4) % 11 < 3;
+}
+
+TEST(Analysis, MaskHoldsTextOfEveryShadeOnShadedPaper) {
+    const auto paper = [](int x, int) { return 250 - 90.0 * x / 800; };
+    // Three paragraphs, from black to a gray that is lighter than the paper is further right.
+    const auto ink = [&](int x, int y) { return paper(x, y) * (y < 240 ? 0.1 : y < 480 ? 0.6 : 0.78); };
+    const auto shade = [&](int x, int y) { return IsStroke(x, y) ? ink(x, y) : paper(x, y); };
+    for (const std::uint32_t bits : {8u, 24u}) {
+        const COCRImage page = DrawPage(803, 725, bits, 0.9, shade);
+        CInternalEngine engine;
+        ASSERT_TRUE(engine.SetParameters("RecognizePictures=true;") && engine.SetPage(page));
+        ASSERT_TRUE(engine.Recognize());
+        EXPECT_TRUE(engine.GetResult().pictures.empty());
+        ASSERT_TRUE(engine.GetMask());
+        int wrong = 0;
+        for (int y = 0; y < 725; ++y)
+            for (int x = 0; x < 803; ++x) wrong += GetBit(*engine.GetMask(), x, y) == IsStroke(x, y);
+        EXPECT_LT(wrong, 803 * 725 / 1000) << bits;
+    }
+}
+
+TEST(Analysis, MaskOfTheSmallestPages) {
+    for (const auto& [width, height] : {std::pair(9, 1), {8, 100}, {100, 8}, {9, 9}, {17, 3}}) {
+        const auto shade = [](int x, int y) { return (x + y) % 2 ? 240.0 : 20.0; };
+        const COCRImage page = DrawPage(width, height, 8, 1, shade);
+        CInternalEngine engine;
+        ASSERT_TRUE(engine.SetPage(page) && engine.Recognize());
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) EXPECT_EQ(GetBit(*engine.GetMask(), x, y), (x + y) % 2 == 1);
+    }
+}
+
+TEST(Analysis, FindsPhotographsToThePixel) {
+    // The second one reaches the corner of the page.
+    const std::vector<CRegion> photos = {{203, 101, 530, 397}, {605, 333, 800, 700}};
+    std::minstd_rand random(7);
+    std::vector<double> texture(200 * 200);
+    for (double& value : texture) value = 60 + static_cast<double>(random() % 120);
+    const auto shade = [&](int x, int y) {
+        for (const CRegion& photo : photos)
+            if (x >= photo.left && x < photo.right && y >= photo.top && y < photo.bottom)
+                return texture[static_cast<std::size_t>(y / 4 * 200 + x / 4)];
+        return y > 420 && x < 560 && IsStroke(x, y) ? 30.0 : 245.0;
+    };
+    const std::vector<CRegion> found = FindPictureRegions(DrawPage(800, 700, 24, 0.9, shade));
+    ASSERT_EQ(found.size(), 2u);
+    for (std::size_t i = 0; i < 2; ++i) {
+        EXPECT_NEAR(found[i].left, photos[i].left, 2);
+        EXPECT_NEAR(found[i].top, photos[i].top, 2);
+        EXPECT_NEAR(found[i].right, photos[i].right, 2);
+        EXPECT_NEAR(found[i].bottom, photos[i].bottom, 2);
+    }
+}
+
+TEST(Analysis, RegionsThatTouchBecomeOne) {
+    // The last one joins the first two, which together reach the third.
+    std::vector<CRegion> regions = {
+        {0, 0, 10, 10}, {30, 0, 40, 40}, {5, 38, 28, 50}, {50, 0, 60, 9}, {10, 5, 30, 6}};
+    MergeRegions(regions);
+    EXPECT_EQ(regions, (std::vector<CRegion>{{0, 0, 40, 50}, {50, 0, 60, 9}}));
+}
+
+TEST(Analysis, BlankPages) {
+    const auto specks = [](int count) {
+        return [count](int x, int y) {
+            const bool isSpeck = x >= 160 && x < 160 + 40 * count && x % 40 < 4 && y / 4 == 100;
+            return isSpeck ? 0.0 : 230.0;
+        };
+    };
+    const struct {
+        std::uint32_t bits;
+        CShade shade;
+        bool isBlank;
+    } cases[] = {
+        {24, specks(0), true},
+        {24, specks(12), true}, // one block in 500 may have some
+        {8, specks(13), false},
+        {8, [](int x, int y) { return x < 60 || y > 740 ? 0.0 : 230.0; }, true}, // shadows of the scanner
+        {24, [](int x, int y) { return IsStroke(x, y) ? 30.0 : 230.0; }, false},
+    };
+    for (const auto& [bits, shade, isBlank] : cases) {
+        const COCRImage page = DrawPage(800, 800, bits, 1, shade);
+        CInternalEngine engine;
+        ASSERT_TRUE(engine.SetParameters("RecognizeBlankPages=true,DisableMaskEmbedding=true"));
+        ASSERT_TRUE(engine.SetPage(page) && engine.Recognize());
+        EXPECT_EQ(engine.GetResult().isBlank, isBlank) << bits;
+        EXPECT_FALSE(engine.GetMask());
+    }
+}
+
+TEST(Analysis, ResultsSurviveAsXml) {
+    COCRPage page;
+    page.description = {2480, 3508, 300, 299.5, 0, 0, "page <1>.tif"};
+    page.result.isBlank = true;
+    page.result.pictures = {{10, 20, 110, 70}, {0, 0, 2480, 3508}};
+    const std::uint32_t bold = COCRText::Bold, both = COCRText::Bold | COCRText::Underline;
+    const auto sans = COCRText::Family::Sans, serif = COCRText::Family::Serif;
+    page.result.texts = {
+        {11.5, "Times", serif, both, 35, 0, {10, 20, 110, 40}, "a & b"},
+        {9, "Arial", sans, bold, 500, 90, {200, 300, 220, 400}, "upwards"},
+        {9, "Arial", sans, both, 600, 270, {700, 300, 720, 400}, "downwards"},
+        {9, "Arial", sans, bold, 700, 180, {700, 600, 900, 620}, "upside \u00e4own"},
+        {11, "BarcodeHex", COCRText::Family::Mono, COCRText::Barcode, 99, 0, {1, 2, 50, 99}, "0A"}};
+    XML::CDocument document;
+    const std::string text = XML::Serialize(WriteXml(document, page));
+    BSE::CMemoryStream stream(std::span(reinterpret_cast<const unsigned char*>(text.data()), text.size()));
+    COCRPage read;
+    ASSERT_TRUE(LoadXml(stream, read)) << text;
+    EXPECT_EQ(read.description.width, 2480u);
+    EXPECT_EQ(read.description.resolutionY, 299.5);
+    EXPECT_EQ(read.description.imageName, page.description.imageName);
+    EXPECT_TRUE(read.result.isBlank);
+    EXPECT_EQ(read.result.pictures, page.result.pictures);
+    ASSERT_EQ(read.result.texts.size(), page.result.texts.size());
+    for (std::size_t i = 0; i < read.result.texts.size(); ++i) {
+        const COCRText &a = read.result.texts[i], &b = page.result.texts[i];
+        EXPECT_EQ(a.text, b.text);
+        EXPECT_EQ(a.box, b.box) << b.text;
+        EXPECT_EQ(std::tie(a.fontSize, a.fontName, a.fontFamily, a.fontStyles, a.baseline, a.orientation),
+                  std::tie(b.fontSize, b.fontName, b.fontFamily, b.fontStyles, b.baseline, b.orientation))
+            << b.text;
+    }
+}
+
+TEST(Analysis, XmlOfOtherWriters) {
+    const struct {
+        const char* text;
+        bool isGood;
+        std::vector<CRegion> pictures;
+    } cases[] = {
+        {"<document version='1'><page bb='0 0 9 9'><page-content><group tf='1 0 0 1 10 20'>"
+         "<image bb='0 0 100 50'/></group><image bb='1 2 3'/></page-content></page></document>",
+         true,
+         {{10, 20, 110, 70}, {1, 0, 3, 2}}},
+        {"<page version='3'><page-content/></page>", false, {}},
+        {"<page><page-content blank-page='maybe'/></page>", false, {}},
+        {"<page><page-content><image bb='1 1 2 2'/><table/></page-content></page>", false, {{1, 1, 2, 2}}},
+        {"<page><page-content><image tf='1 0 0' bb='1 1 2 2'/></page-content></page>", false, {}},
+        {"<page><page-content><image bb='1e300 nan 2 2'/></page-content></page>",
+         true,
+         {{0, 0, 1000000000, 0}}},
+        {"<page/>", false, {}},
+        {"", false, {}},
+    };
+    for (const auto& [text, isGood, pictures] : cases) {
+        BSE::CMemoryStream stream(
+            std::span(reinterpret_cast<const unsigned char*>(text), std::char_traits<char>::length(text)));
+        COCRPage page;
+        EXPECT_EQ(LoadXml(stream, page), isGood) << text;
+        EXPECT_EQ(page.result.pictures, pictures) << text;
+    }
+}
+
+using CMemoryPtr = BSE::CObjectPtr<BSE::CMemoryStream>;
+
+BSE::CObjectPtr<CDocument> Open(const CMemoryPtr& file) {
+    return BSE::MakeObject<CDocument>(file, CDocument::Mode::Read, nullptr);
+}
+
+CMemoryPtr WritePage(const CImageFormat& format, const std::vector<unsigned char>& samples) {
+    const auto file = BSE::MakeObject<BSE::CMemoryStream>();
+    const auto document = BSE::MakeObject<CDocument>(file, CDocument::Mode::Write, nullptr);
+    const auto page = document->CreatePage();
+    page->format = format;
+    page->SetSamples(BSE::MakeObject<BSE::CMemoryStream>(samples));
+    EXPECT_TRUE(page->Write() && document->Finish());
+    return file;
+}
+
+std::vector<unsigned char> ReadSamples(CImage& image) {
+    std::vector<unsigned char> samples;
+    const BSE::CByteStreamPtr stream = image.GetSampleStream();
+    EXPECT_TRUE(stream && stream->ReadToEnd(samples));
+    return samples;
+}
+
+CImageFormat MakeFormat(std::uint32_t width, std::uint32_t height, std::uint32_t samples, std::uint32_t bits,
+                        Photometric photometric) {
+    CImageFormat format;
+    format.width = width;
+    format.height = height;
+    format.samplesPerPixel = samples;
+    format.bitsPerSample = bits;
+    format.photometric = photometric;
+    format.compression = Compression::None;
+    format.resolutionX = format.resolutionY = 300;
+    return format;
+}
+
+// Answers with what it got.
+class CEchoEngine final : public COCREngine {
+public:
+    bool SetPage(const COCRImage& page) override { return SetImage(page); }
+    bool SetImage(const COCRImage& image) override {
+        m_image = image;
+        return true;
+    }
+    bool Recognize() override {
+        m_result = {};
+        m_result.pictures.push_back({1, 2, 3, 4});
+        return true;
+    }
+    [[nodiscard]] const COCRImage* GetMask() const override {
+        return m_image.bitsPerPixel == 1 ? &m_image : nullptr;
+    }
+
+    COCRImage m_image;
+};
+
+struct CProcessed {
+    BSE::CObjectPtr<CDocument> document;
+    BSE::CObjectPtr<CPage> page;
+};
+
+CProcessed Process(const CMemoryPtr& file, COCREngine& engine,
+                   const CDocumentOCRProcessor::SOptions& options) {
+    const auto target = BSE::MakeObject<BSE::CMemoryStream>();
+    const auto output = BSE::MakeObject<CDocument>(target, CDocument::Mode::Write, nullptr);
+    CDocumentOCRProcessor processor(options, output, engine);
+    if (!processor.Copy(*Open(file), 1, -1) || !output->Finish()) return {};
+    const auto document = Open(target);
+    return {document, document->GetPage(1)};
+}
+
+TEST(Analysis, PagesTakeTheirResultAlong) {
+    const std::vector<unsigned char> bytes = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18};
+    const struct {
+        CImageFormat format;
+        bool isAnalysed;
+    } cases[] = {{MakeFormat(3, 2, 3, 8, Photometric::RGB), true},
+                 {MakeFormat(6, 3, 1, 8, Photometric::WhiteIsZero), true},
+                 {MakeFormat(12, 9, 1, 1, Photometric::BlackIsZero), true},
+                 {MakeFormat(3, 3, 1, 16, Photometric::BlackIsZero), false},
+                 {MakeFormat(4, 1, 4, 8, Photometric::Separated), false}};
+    for (const auto& [format, isAnalysed] : cases) {
+        std::vector<unsigned char> samples = bytes;
+        samples.resize((format.width * format.samplesPerPixel * format.bitsPerSample + 7) / 8 *
+                       format.height);
+        if (format.bitsPerSample == 1)
+            for (std::size_t i = 1; i < samples.size(); i += 2) samples[i] &= 0xF0;
+        CEchoEngine engine;
+        const auto [document, page] = Process(WritePage(format, samples), engine, {.isPageMode = true});
+        ASSERT_TRUE(page);
+        EXPECT_EQ(page->format.photometric, format.photometric);
+        EXPECT_EQ(page->format.resolutionX, 300);
+        EXPECT_EQ(ReadSamples(*page), samples);
+        const BSE::CByteStreamPtr xml = page->GetTag(kOCRXml);
+        ASSERT_EQ(xml != nullptr, isAnalysed);
+        COCRPage result;
+        if (!xml) continue;
+        ASSERT_TRUE(LoadXml(*xml, result));
+        EXPECT_EQ(result.description.width, format.width);
+        EXPECT_EQ(result.result.pictures, (std::vector<CRegion>{{1, 2, 3, 4}}));
+        const auto mask = page->GetSubImage(0);
+        ASSERT_EQ(mask != nullptr, format.bitsPerSample == 1);
+        if (!mask) continue;
+        EXPECT_EQ(mask->format.newSubfileType, 4u);
+        EXPECT_EQ(ReadSamples(*mask), samples);
+    }
+}
+
+TEST(Analysis, ImagesReachTheEngineUprightWithBlackAsZero) {
+    CImageFormat format = MakeFormat(3, 2, 1, 8, Photometric::WhiteIsZero);
+    format.orientation = 6; // the first row is the right side
+    const CMemoryPtr file = WritePage(format, {255, 254, 253, 52, 51, 50});
+    CEchoEngine engine;
+    const auto page = Process(file, engine, {}).page;
+    EXPECT_EQ(engine.m_image.pixels, (std::vector<unsigned char>{203, 0, 204, 1, 205, 2}));
+    EXPECT_EQ(engine.m_image.width, 2u);
+    ASSERT_TRUE(page);
+    EXPECT_EQ(page->format.photometric, Photometric::BlackIsZero);
+    EXPECT_LE(page->format.orientation, 1u);
+    ASSERT_TRUE(Process(file, engine, {.binarizes = true, .threshold = 203}).page);
+    EXPECT_EQ(engine.m_image.pixels, (std::vector<unsigned char>{0, 0x80, 0x80}));
+}
+
+TEST(Analysis, PagesWithMissingRowsFail) {
+    const CMemoryPtr whole =
+        WritePage(MakeFormat(100, 100, 3, 8, Photometric::RGB), std::vector<unsigned char>(30000, 200));
+    // The strip stands behind the header; its second half is left out by a length that is too small.
+    const auto page = Open(whole)->GetPage(1);
+    ASSERT_TRUE(page);
+    const CDictionary::Entry* length = page->GetDictionary().Find(kStripByteCounts);
+    ASSERT_TRUE(length);
+    const unsigned char half[] = {15000 & 0xFF, 15000 >> 8};
+    ASSERT_TRUE(whole->SetPos(static_cast<std::int64_t>(length->position)) && whole->WriteAll(half, 2));
+    CInternalEngine engine;
+    EXPECT_FALSE(Process(whole, engine, {.isPageMode = true}).page);
+}
+
+} // namespace
+} // namespace TIFF
