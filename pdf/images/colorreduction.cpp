@@ -134,7 +134,8 @@ bool CImage::ReduceColors(TColorCount& found) {
         return isBlackAndWhite && !IsBitonal() && ConvertToBitonal(TDitheringMode::None);
     }
     case TColorCount::Grays:
-        return !IsGray() && ConvertToGray();
+        // Black ink alone is lighter on a screen than the black of a gray image, and than the text around it.
+        return GetColorSpace()->GetFamily() == TColorSpaceFamily::DeviceRGB && ConvertToGray();
     default:
         return false;
     }

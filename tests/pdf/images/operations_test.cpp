@@ -133,7 +133,7 @@ TEST(ImageOperations, ReduceColors) {
                     {"2 1 8", "/DeviceGray", {255, 1}, "", {}},
                     {"3 1 8", "/DeviceRGB", {1, 1, 1, 2, 2, 2, 3, 3, 3}, "3 1 8 DeviceGray", {1, 2, 3}},
                     {"3 1 8", "/DeviceRGB", {1, 1, 1, 2, 2, 2, 3, 3, 4}, "", {}},
-                    {"3 1 8", "/DeviceCMYK", blackInk, "3 1 8 DeviceGray", {255, 0, 100}},
+                    {"3 1 8", "/DeviceCMYK", blackInk, "", {}},
                     {"3 1 8", "/DeviceCMYK", equalInks, "", {}},
                     {"2 2 8", "/DeviceGray/Decode[0 0.5]", CBytes(4), "", {}},
                     {"2 2 8", "/DeviceGray", CBytes(3), "", {}}}); // cut short
