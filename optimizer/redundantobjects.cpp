@@ -97,6 +97,9 @@ void CRedundantObjectOptimizer::FindDuplicates(CDocument& document, Scope scope)
         if (page) page.GetIndirect()->Unload();
     }
     m_seen.clear();
+    // Their profiles are large, and colour spaces often have the same ones.
+    for (const CObjectPtr& intent : Elements(document.GetCatalog()["OutputIntents"]))
+        if (scope == Scope::AllResources) CDigestComputer(*this).Traverse(intent["DestOutputProfile"]);
     JoinEqualObjects(document.GetFile());
     m_isSearched = true;
 }

@@ -8,6 +8,7 @@ namespace BSE {
 namespace {
 
 constexpr std::uint32_t kD65 = 0x00443635;
+constexpr std::uint64_t kMostReserved = 256 << 20; // before the rows have come
 
 std::uint32_t ToCodec(JPXColorSpace colorSpace) {
     switch (colorSpace) {
@@ -174,6 +175,7 @@ CJPXEncodeFilter::CJPXEncodeFilter(CByteStreamPtr target, CJPXParameters paramet
 
 bool CJPXEncodeFilter::EncodeRow(const unsigned char* row) {
     if (m_image.size() / m_rowSize == m_parameters.Height) return false;
+    if (m_image.empty()) m_image.reserve(std::min(m_rowSize * m_parameters.Height, kMostReserved));
     m_image.insert(m_image.end(), row, row + m_rowSize);
     return true;
 }

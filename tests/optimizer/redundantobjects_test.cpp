@@ -88,6 +88,17 @@ TEST(RedundantObjects, FindsWhatIsEqualAndNothingElse) {
     }
 }
 
+TEST(RedundantObjects, OutputIntentsShareTheirProfileWithColorSpaces) {
+    const std::string profile = "<</N 4/Length 3>>\nstream\nicc\nendstream";
+    CDocument document;
+    ASSERT_TRUE(document.Open(MakeMemory(SpellFile(
+        {"<</Pages 2 0 R/OutputIntents[<</DestOutputProfile 5 0 R>>]>>", "<</Kids[3 0 R]>>",
+         "<</Type/Page/Resources<</ColorSpace<</DefaultCMYK[/ICCBased 4 0 R]>>>>>>", profile, profile}))));
+    CRedundantObjectOptimizer search;
+    search.FindDuplicates(document, Scope::AllResources);
+    EXPECT_EQ(search.GetRepresentative(document.GetFile().GetObject(5)).GetObjNumber(), 4);
+}
+
 TEST(RedundantObjects, LooksForFontsAloneWhereverTheyAre) {
     CDocument document;
     ASSERT_TRUE(document.Open(
