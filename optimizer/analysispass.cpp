@@ -11,7 +11,7 @@ namespace PDF {
 
 CAnalysisPurpose::CAnalysisPurpose(const COptions& options)
     : needsFonts(options.ChangesFonts() || options.extractFonts),
-      needsImages(options.ChangesImages() || options.clipImages),
+      needsImages(options.ChangesImages() || options.clipImages || options.extractImages),
       flattened(options.strip & (eStripForms | eStripLinks | eStripAnnots)) {
     using Scope = CRedundantObjectOptimizer::Scope;
     if (options.removeRedundantObjects)

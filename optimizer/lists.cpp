@@ -1,8 +1,10 @@
 #include "optimizer/lists.h"
 
+#include "base/errorcodes.h"
 #include "base/streams/outputfile.h"
+#include "imaging/pdf/imageexport.h"
+#include "pdf/core/error.h"
 #include "pdf/fonts/fontcache.h"
-#include "pdf/images/image.h"
 
 #include <algorithm>
 #include <cmath>
@@ -46,6 +48,12 @@ std::string GetFileName(const CFont& font) {
 std::string GetFileName(const CObjectPtr& image) {
     const bool isJPEG = image["Filter"].IsName("DCTDecode");
     return "img" + std::to_string(image.GetObjNumber()) + (isJPEG ? ".jpg" : ".tif");
+}
+
+bool WriteImage(const CImage& image, const BSE::CByteStreamPtr& file, std::u16string_view name) {
+    if (!image.GetObject()["Filter"].IsName("DCTDecode")) return SaveImage(image, file, name, eComprRaw);
+    const BSE::CByteStreamPtr data = image.GetObject().GetStream();
+    return data.IsValid() && data->Rewind() && file->CopyFrom(data.Get(), BSE::kToEnd);
 }
 
 // As the value of a column; quotes within it are doubled.
@@ -128,6 +136,21 @@ bool WriteFontFiles(CDocument& document) {
         isComplete &= isWritten;
     }
     return isComplete;
+}
+
+void WriteImageFiles(CDocument& document, const CAnalysis& analysis, BSE::IErrorContext* errors) {
+    for (const auto& [number, record] : analysis.images) {
+        const CObjectPtr image = document.GetFile().GetInputObject(number);
+        const std::string narrow = GetFileName(image);
+        const std::u16string name(narrow.begin(), narrow.end());
+        BSE::COutputFile file(name);
+        const bool isWritten =
+            file.IsValid() && WriteImage({image, document.GetColorSpaces()}, file.GetStream(), name);
+        if (file.IsValid() && !isWritten && !file.GetStream()->HasFailed())
+            BSE::ReportError(errors, PDF_I2P_W_IMAGE);
+        else if (!isWritten || !file.Commit())
+            BSE::ReportError(errors, PDF_E_FILECREATE);
+    }
 }
 
 } // namespace PDF

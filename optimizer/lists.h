@@ -1,4 +1,4 @@
-// What a host learns of the fonts and images of its document: lists of them, and the programs of the fonts.
+// What a host learns of the fonts and images of its document: lists of them, and files.
 #pragma once
 
 #include "base/streams/textstream.h"
@@ -14,5 +14,8 @@ void ListImages(CDocument& document, const CAnalysis& analysis, BSE::CTextOutput
 
 // Into the current folder. False when one of them couldn't be written; the others are.
 bool WriteFontFiles(CDocument& document);
+// The same for images, each of which is reported if it can't be read or written. Those whose only filter is
+// that of JPEG give their data as they are, all others the picture.
+void WriteImageFiles(CDocument& document, const CAnalysis& analysis, BSE::IErrorContext* errors);
 
 } // namespace PDF

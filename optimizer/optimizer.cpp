@@ -116,6 +116,7 @@ bool COptimizer::Prepare(const CAnalysisPurpose& purpose) {
         m_isInputChanged = false;
     }
     if (m_options.extractFonts && !WriteFontFiles(m_input)) BSE::ReportError(m_errors, PDF_E_FILECREATE);
+    if (m_options.extractImages && !m_options.removeImages) WriteImageFiles(m_input, m_analysis, m_errors);
     return true;
 }
 

@@ -84,7 +84,7 @@ constexpr CRow kRows[] = {
     {"MergeEmbeddedFonts", &COptions::mergeEmbeddedFonts, kNone, {0, 1, 1, 1, 1, 1}},
     {"MergeFontDictionaries", &COptions::mergeFontDictionaries, kNone, {0, 0, 0, 0, 0, 1}},
     {"ConvertToCFF", &COptions::convertToCFF, kNone, {0, 1, 1, 1, 0, 0}},
-    {"ExtractImages", &COptions::extractImages, kAll, {}},
+    {"ExtractImages", &COptions::extractImages, kNone, {}},
     {"ExtractFonts", &COptions::extractFonts, kNone, {}},
 };
 // clang-format on

@@ -4,14 +4,17 @@
 //     imgtool convert IN OUT [COMPRESSION]         one of kCompressions, for TIFF files
 //     imgtool recode IN.tif OUT.tif COMPRESSION    as TIFF calls it by number, such as 4 or 5
 //     imgtool copy IN.tif OUT.tif                  without decoding
+//     imgtool import IN.tif OUT.pdf                each page as an image on a page
 #include "base/streams/filestream.h"
 #include "base/streams/outputfile.h"
 #include "base/unicode.h"
 #include "imaging/codec.h"
 #include "imaging/codecs/flattener.h"
+#include "imaging/pdf/tiffimporter.h"
 #include "imaging/tiff/documentcopier.h"
 #include "pdf/color/cms.h"
 #include "pdf/core/library.h"
+#include "pdf/core/values.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -145,6 +148,32 @@ bool Copy(TIFF::CDocument& input, BSE::CByteStreamPtr to) {
     return TIFF::CDocumentCopier(output).Copy(input, 1, -1) && output->Finish();
 }
 
+// A pixel is as large as a unit of the page.
+bool Import(TIFF::CDocument& input, const BSE::CByteStreamPtr& to) {
+    CDocument output;
+    if (!output.Create(to)) return false;
+    CTIFFImporter importer(output, {});
+    for (std::uint32_t i = 1; i <= input.GetPageCount(); ++i) {
+        const auto from = input.GetPage(i);
+        const CObjectPtr image = from ? importer.ImportImage(*from) : CObjectPtr();
+        if (!image) return false;
+        const CIndirectPtr page = output.GetFile().NewObject();
+        const double width = from->format.width, height = from->format.height;
+        page.AddEntry("Type", Make<CNameObject>("Page"));
+        page.AddEntry("MediaBox", CRect(0, 0, width, height).ToObject());
+        const CObjectPtr images = Make<CDictionaryObject>(), resources = Make<CDictionaryObject>();
+        images.AddEntry("I", image);
+        resources.AddEntry("XObject", images);
+        page.AddEntry("Resources", resources);
+        const CIndirectPtr contents = output.GetFile().NewObject();
+        const auto content = BSE::MakeObject<BSE::CBufferedOutputStream>(contents.GetEncodeFilter("", {}));
+        content->Printf("%d 0 0 %d 0 0 cm /I Do", from->format.width, from->format.height);
+        page.AddEntry("Contents", contents);
+        if (!content->Finish() || !output.GetPageTree()->AddPage(page)) return false;
+    }
+    return output.Close();
+}
+
 bool Run(const std::string& command, const std::vector<std::string>& names) {
     if (command == "info" || command == "convert") {
         const auto input = CCodec::Create(nullptr, BSE::ToUtf16(names[0]));
@@ -160,9 +189,10 @@ bool Run(const std::string& command, const std::vector<std::string>& names) {
     if (!input->IsValid() || names.size() < 2) return false;
     BSE::COutputFile file(BSE::ToUtf16(names[1]));
     if (!file.IsValid()) return false;
-    const bool isWritten =
-        command == "copy" ? Copy(*input, file.GetStream())
-                          : names.size() > 2 && Recode(*input, file.GetStream(), std::atoi(names[2].c_str()));
+    const bool isWritten = command == "copy"     ? Copy(*input, file.GetStream())
+                           : command == "import" ? Import(*input, file.GetStream())
+                                                 : names.size() > 2 && Recode(*input, file.GetStream(),
+                                                                              std::atoi(names[2].c_str()));
     return isWritten && file.Commit();
 }
 
@@ -170,9 +200,9 @@ bool Run(const std::string& command, const std::vector<std::string>& names) {
 
 int main(int count, char** arguments) {
     if (count < 3) {
-        std::fputs(
-            "imgtool info IN | convert IN OUT [COMPRESSION] | recode IN OUT COMPRESSION | copy IN OUT\n",
-            stderr);
+        std::fputs("imgtool info IN | convert IN OUT [COMPRESSION] | recode IN OUT COMPRESSION | copy IN OUT "
+                   "| import IN OUT\n",
+                   stderr);
         return 2;
     }
     CLibrary::GetLibrary().SetServices({.createCMS = &CCMS::Create});

@@ -1,7 +1,10 @@
 #include "optimizer/lists.h"
 
-#include "optimizer/analysispass.h"
+#include "base/errorcodes.h"
+#include "base/errorhandlers.h"
+#include "optimizer/optimizer.h"
 #include "tests/pdf/core/memoryfile.h"
+#include "tests/platform/testfolder.h"
 
 #include <gtest/gtest.h>
 
@@ -56,4 +59,31 @@ TEST(Lists, DescribeFontsAndImages) {
               "1, 5, 100000, 50000, 8, DeviceRGB, 100000, FlateDecode:DCTDecode, 15000000000, 4, 0.00%, "
               "img5.tif\r\n"
               "1, 6, 9, 2, 1, Image mask, 2, DCTDecode, 4, 1, 25.00%, img6.jpg\r\n");
+}
+
+TEST(ExtractedImages, StandInTheCurrentFolder) {
+    const TestFolder folder;
+    const auto home = std::filesystem::current_path();
+    std::filesystem::current_path(folder.Bytes(""));
+    const std::string gray = "<</Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray";
+    BSE::CAPIErrorHandler errors;
+    errors.SetReportLevel(BSE::ReportLevel::RecordOnly);
+    COptimizer optimizer(&errors);
+    optimizer.GetOptions().extractImages = true;
+    ASSERT_TRUE(optimizer.Open(MakeMemory(SpellFile({
+        "<</Pages 2 0 R>>",
+        "<</Kids[3 0 R]>>",
+        "<</Type/Page/MediaBox[0 0 9 9]/Contents 4 0 R/Resources<</XObject<</A 5 0 R/B 6 0 R/C 7 0 R>>>>>>",
+        "<</Length 17>>stream\n/A Do /B Do /C Do\nendstream",
+        gray + "/Length 2>>stream\nab\nendstream",
+        gray + "/Filter/DCTDecode/Length 4>>stream\njpeg\nendstream",
+        gray + "/Length 0>>stream\n\nendstream",
+    }))));
+    EXPECT_TRUE(optimizer.SaveAs(BSE::MakeObject<BSE::CMemoryStream>()));
+    std::filesystem::current_path(home);
+
+    EXPECT_EQ(errors.GetLastCode(), PDF_I2P_W_IMAGE);
+    EXPECT_EQ(folder.Read("img6.jpg"), "jpeg");
+    EXPECT_NE(folder.Read("img5.tif").find("ab"), std::string::npos);
+    EXPECT_FALSE(std::filesystem::exists(folder.Bytes("img7.tif")));
 }
