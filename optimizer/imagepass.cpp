@@ -18,9 +18,12 @@ constexpr std::uint32_t GetBit(Compression compression) {
     return compression < eComprUnknown ? std::uint32_t{1} << compression : 0;
 }
 
+// Encrypted data don't know their length before they have been read.
 std::uint64_t GetStoredSize(const CObjectPtr& stream) {
     const BSE::CByteStreamPtr data = stream.GetStream();
-    return data ? static_cast<std::uint64_t>(std::max<std::int64_t>(data->GetLength(), 0)) : 0;
+    const std::int64_t length = data ? data->GetLength() : 0;
+    return static_cast<std::uint64_t>(
+        std::max<std::int64_t>(length >= 0 ? length : stream["Length"].GetInteger64(), 0));
 }
 
 // Its data can't be taken over without a change.

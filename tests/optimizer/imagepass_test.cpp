@@ -43,22 +43,31 @@ std::string Waves(int width, int height, int components) {
 }
 
 // A page of an inch on each side that draws /X, which is object 5; the other objects follow.
+CMemory MakePage(const std::vector<std::string>& images, const std::string& content,
+                 const std::string& catalog) {
+    std::vector<std::string> objects{
+        "<</Pages 2 0 R" + catalog + ">>", "<</Kids[3 0 R]>>",
+        "<</Type/Page/MediaBox[0 0 72 72]/Contents 4 0 R/Resources<</XObject<</X 5 0 R/Y 6 0 R>>>>>>",
+        Stream("", content)};
+    objects.insert(objects.end(), images.begin(), images.end());
+    return MakeMemory(SpellFile(objects));
+}
+
+CMemory Optimize(const CMemory& input, const SetOptions& setOptions, const CProtection& protection = {}) {
+    COptimizer optimizer(nullptr);
+    setOptions(optimizer.GetOptions());
+    EXPECT_TRUE(optimizer.Open(input));
+    const auto output = BSE::MakeObject<BSE::CMemoryStream>();
+    EXPECT_TRUE(optimizer.SaveAs(output, protection));
+    return output;
+}
+
 class CSaved {
 public:
+    explicit CSaved(const CMemory& file) { EXPECT_TRUE(m_document.Open(file)); }
     CSaved(const std::vector<std::string>& images, const SetOptions& setOptions,
-           const std::string& content = "72 0 0 72 0 0 cm /X Do", const std::string& catalog = "") {
-        std::vector<std::string> objects{
-            "<</Pages 2 0 R" + catalog + ">>", "<</Kids[3 0 R]>>",
-            "<</Type/Page/MediaBox[0 0 72 72]/Contents 4 0 R/Resources<</XObject<</X 5 0 R/Y 6 0 R>>>>>>",
-            Stream("", content)};
-        objects.insert(objects.end(), images.begin(), images.end());
-        COptimizer optimizer(nullptr);
-        setOptions(optimizer.GetOptions());
-        EXPECT_TRUE(optimizer.Open(MakeMemory(SpellFile(objects))));
-        const auto output = BSE::MakeObject<BSE::CMemoryStream>();
-        EXPECT_TRUE(optimizer.SaveAs(output));
-        EXPECT_TRUE(m_document.Open(output));
-    }
+           const std::string& content = "72 0 0 72 0 0 cm /X Do", const std::string& catalog = "")
+        : CSaved(Optimize(MakePage(images, content, catalog), setOptions)) {}
 
     [[nodiscard]] CDocument& GetDocument() { return m_document; }
     [[nodiscard]] CObjectPtr Get(std::string_view name) {
@@ -262,6 +271,18 @@ TEST(ImagePass, UsesOnlyCodingsThatTheVersionAllows) {
     const std::string image = Image(64, 64, 8, "/ColorSpace/DeviceRGB", Waves(64, 64, 3));
     CSaved archived({image, metadata}, Force(eComprJPEG2000), "72 0 0 72 0 0 cm /X Do", "/Metadata 6 0 R");
     EXPECT_EQ(archived.Describe(archived.Get("X")), "64 64 8 DeviceRGB FlateDecode");
+}
+
+TEST(ImagePass, ReadsEncryptedImages) {
+    CProtection protection;
+    protection.ownerPassword = CTextString(u"owner");
+    const std::string image = Image(64, 64, 8, "/ColorSpace/DeviceGray", Waves(64, 64, 1));
+    const CMemory input = MakePage({image}, "72 0 0 72 0 0 cm /X Do", "");
+    const CMemory encrypted = Optimize(
+        input, [](COptions&) {}, protection);
+    CSaved saved(
+        Optimize(encrypted, [](COptions& options) { options.continuousCompressions = BitOf(eComprFlate); }));
+    EXPECT_EQ(saved.Describe(saved.Get("X")), "64 64 8 DeviceGray FlateDecode");
 }
 
 TEST(ImagePass, RemovesImages) {
