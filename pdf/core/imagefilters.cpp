@@ -153,12 +153,9 @@ BSE::CByteStreamPtr CreateDCTDecodeFilter(BSE::CByteStreamPtr source, const CObj
                                           const CObjectPtr& parameters) {
     const CImageInfo image(holder);
     BSE::CDCTParameters dct;
-    if (parameters) {
-        dct.ColorTransform = parameters["ColorTransform"].GetInteger(dct.ColorTransform);
-    } else {
-        const int components = ReadColorSpace(image.Get("ColorSpace", "CS")).components;
-        dct.ColorTransform = components == 3 || components == 0 ? 1 : 0;
-    }
+    // By default the data tell: those without markers may name their components R, G and B, and most readers
+    // take their word for it.
+    dct.ColorTransform = parameters["ColorTransform"].GetInteger(dct.ColorTransform);
     dct.Width = ToSize(image.GetWidth());
     dct.Height = ToSize(image.GetHeight());
     return BSE::MakeObject<BSE::CDCTDecodeFilter>(std::move(source), &dct, GetContext(holder));
