@@ -55,6 +55,16 @@ bool WriteProgram(CFontFile& file, bool onlyIfSmaller) {
     return false;
 }
 
+// For a program that must stay as it is.
+void Compress(const CObjectPtr& stream) {
+    std::vector<unsigned char> data;
+    const BSE::CByteStreamPtr plain = stream["Filter"] ? nullptr : stream.GetStream();
+    if (!plain.IsValid() || !plain->ReadToEnd(data)) return;
+    const BSE::CByteStreamPtr packed = stream.GetEncodeFilter("FlateDecode");
+    packed->WriteAll(data.data(), data.size());
+    packed->Finish();
+}
+
 bool ConvertToCFF(CFontFile& file, bool onlyIfSmaller) {
     CFontProgram* program = file.GetProgram();
     if (!program || program->GetOutlineFormat() != OutlineFormat::Type1) return false;
@@ -174,12 +184,18 @@ void CFontPass::WritePrograms() {
         if (const CFontFile* file = font->GetFontFile(); file && (file->marks & isChanged) != 0)
             font->GetProgram()->SetFontName(font->GetSubsetName());
     for (const auto& file : m_document.GetFonts().GetFontFiles()) {
-        if ((file->marks & kAllUses) == 0 || (file->marks & kUntouchable) != 0) continue;
+        if ((file->marks & kAllUses) == 0) continue;
+        if ((file->marks & kUntouchable) != 0) {
+            Compress(file->GetObject());
+            continue;
+        }
         const bool isNeeded = (file->marks & kMergedProgram) != 0;
         if (m_options.convertToCFF && ConvertToCFF(*file, !isNeeded))
             file->marks |= kConverted;
         else if ((file->marks & isChanged) != 0 && !WriteProgram(*file, !isNeeded))
             file->marks = isNeeded ? kUntouchable : file->marks & ~kSubset;
+        else if ((file->marks & isChanged) == 0)
+            Compress(file->GetObject());
     }
     // Fonts that no content shows may still refer to the other programs.
     for (const auto& [into, stream] : m_mergedPrograms)
