@@ -26,6 +26,22 @@ TKind GetKind(const CFontFile& file, const CFontProgram& program) {
     return kind;
 }
 
+// Whether the program itself decides what some code shows.
+bool UsesBuiltInEncoding(CFont& font) {
+    const CObjectPtr encoding = font.GetObject()["Encoding"];
+    if (font.IsComposite() || encoding.IsName() || encoding["BaseEncoding"].IsName()) return false;
+    std::vector<bool> open = font.GetUsedCodes();
+    std::int64_t code = 0;
+    for (const CObjectPtr& element : Elements(encoding["Differences"])) {
+        if (element.IsInteger()) code = element.GetInteger();
+        if (!element.IsName()) continue;
+        if (code >= 0 && code < static_cast<std::int64_t>(open.size()))
+            open[static_cast<std::size_t>(code)] = false;
+        ++code;
+    }
+    return font.AreAllCodesUsed() || std::ranges::find(open, true) != open.end();
+}
+
 // Glyphs move when programs are merged.
 bool CanMerge(const CFontFile& file, const CFontProgram& program) {
     const bool isByName =
@@ -63,7 +79,9 @@ std::vector<CMergedProgram> MergeFontPrograms(std::span<CFont* const> fonts) {
     std::set<const CFontFile*> files;
     for (CFont* font : fonts) {
         CFontFile* file = font->GetFontFile();
-        if (!file || !files.insert(file).second) continue;
+        if (!file) continue;
+        if (UsesBuiltInEncoding(*font)) file->marks |= kUsesBuiltInEncoding;
+        if (!files.insert(file).second) continue;
         const CFontProgram* program = file->GetProgram();
         if (!program || !CanMerge(*file, *program)) continue;
         Prepare(*file);

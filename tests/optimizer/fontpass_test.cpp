@@ -16,8 +16,8 @@ std::string Stream(const std::string& entries, const std::string& data) {
     return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
 }
 
-// A Type 1 program of .notdef, A, B, C and x.
-std::string MakeProgram() {
+// A Type 1 program of .notdef, A, B, C and x, each at its own code but for one.
+std::string MakeProgram(char code = 'A', const std::string& glyph = "A") {
     constexpr auto n = [](int value) { return static_cast<std::uint8_t>(value + 139); };
     PFB::CPFB font;
     font.fontName = "Own";
@@ -26,6 +26,7 @@ std::string MakeProgram() {
         font.glyphs.push_back({name, {n(0), n(90), 13, n(0), 22, n(size - 40), 6, n(9), 7, n(-9), 6, 9, 14}});
         if (name.size() == 1) font.encoding[static_cast<std::size_t>(size)] = name;
     }
+    font.encoding[static_cast<std::size_t>(code)] = glyph;
     const auto program = CFontProgramType1(std::move(font)).Write();
     return std::string(program->data.begin(), program->data.end());
 }
@@ -35,6 +36,7 @@ struct CParts {
     std::string catalog = "";
     std::string encoding = "/Encoding/WinAnsiEncoding";
     std::string program = MakeProgram();
+    std::string otherProgram = program;
 };
 
 // One page with the fonts /F and /G, each with a program of its own.
@@ -55,7 +57,7 @@ std::string MakeDocument(const CParts& parts = {}) {
         descriptor + "9 0 R>>",
         descriptor + "10 0 R>>",
         Stream("", parts.program),
-        Stream("", parts.program),
+        Stream("", parts.otherProgram),
     });
 }
 
@@ -129,6 +131,13 @@ TEST(FontPass, MakesOneProgramOfTwoSubsets) {
               (TFonts{"+Own FontFile .notdef A B C", "+Own FontFile .notdef A B C"}));
     EXPECT_EQ(saver.GetFont("F")["FontDescriptor"]["FontFile"],
               saver.GetFont("G")["FontDescriptor"]["FontFile"]);
+
+    // The programs don't agree on what a code shows.
+    CSaver collision(MakeDocument({.content = "BT /F 9 Tf (ABC) Tj /G 9 Tf (AC) Tj ET",
+                                   .encoding = "",
+                                   .otherProgram = MakeProgram('C', "x")}));
+    EXPECT_EQ(collision.Save({&COptions::subsetFonts, &COptions::mergeEmbeddedFonts}),
+              (TFonts{"+Own FontFile .notdef A B C", "+Own FontFile .notdef A x"}));
 }
 
 TEST(FontPass, NamesAnEncodingInsteadOfSpellingIt) {
