@@ -9,8 +9,11 @@
 namespace TIFF {
 namespace {
 
-// Blocks that vary less hold one tone and tell nothing about a threshold.
-constexpr int kLeastVariance = 200;
+// Blocks that vary less than this, or hardly more than the paper does by itself, hold one tone and tell
+// nothing about a threshold. On clean pages the limit is low, for the sake of text that is hardly darker than
+// the paper.
+constexpr double kMostNeededVariance = 200, kLeastNeededVariance = 40;
+constexpr double kNoiseFactor = 5;
 constexpr int kFillPasses = 5;
 constexpr int kSmoothingRadius = 4;
 
@@ -52,23 +55,55 @@ std::uint8_t ComputeGlobalThreshold(const COCRImage& page) {
     return channels == 3 ? ComputeLuma(middle[0], middle[1], middle[2]) : middle[0];
 }
 
-bool HasTwoTones(const CBlockValues& values) {
+CBlockValues ReadBlock(const std::uint8_t* from, std::size_t rowSize) {
+    CBlockValues values;
+    for (std::size_t y = 0; y < kBlockSize; ++y)
+        std::copy_n(from + y * rowSize, kBlockSize, values.begin() + y * kBlockSize);
+    return values;
+}
+
+double ComputeVariance(const CBlockValues& values) {
     int sum = 0, squares = 0;
     for (const int value : values) {
         sum += value;
         squares += value * value;
     }
-    return kBlockPixels * squares - sum * sum > kLeastVariance * kBlockPixels * kBlockPixels;
+    return static_cast<double>(kBlockPixels * squares - sum * sum) / (kBlockPixels * kBlockPixels);
 }
 
-std::uint8_t ComputeThreshold(const std::uint8_t* block, std::size_t rowSize) {
-    CBlockValues values;
-    for (std::size_t y = 0; y < kBlockSize; ++y)
-        std::copy_n(block + y * rowSize, kBlockSize, values.begin() + y * kBlockSize);
-    if (!HasTwoTones(values)) return 0;
+// Half way between both tones.
+std::uint8_t ComputeThreshold(CBlockValues values) {
     SortBlock(values);
     const auto split = static_cast<std::size_t>(FindOtsuSplit(values).index);
     return static_cast<std::uint8_t>((values[split] + values[split + 1]) / 2);
+}
+
+// Even between dense text a quarter of the blocks is paper, and what varies there is noise.
+double ComputeNeededVariance(std::vector<double> variances) {
+    const auto noise = variances.begin() + static_cast<std::ptrdiff_t>(variances.size() / 4);
+    std::ranges::nth_element(variances, noise);
+    return std::clamp(*noise * kNoiseFactor, kLeastNeededVariance, kMostNeededVariance);
+}
+
+// Thresholds of the blocks that have two tones, and 0 for the others. The last block of each row and column
+// may be cut and has none.
+CByteImage ComputeBlockThresholds(CGrayBands& gray, const COCRImage& page) {
+    CByteImage map(static_cast<int>((page.width + kBlockSize - 1) / kBlockSize),
+                   static_cast<int>((page.height + kBlockSize - 1) / kBlockSize));
+    std::vector<double> variances(map.GetBytes().size());
+    for (int y = 0; y < map.GetHeight() - 1; ++y) {
+        const std::uint8_t* const band = gray.Read(y);
+        for (int x = 0; x < map.GetWidth() - 1; ++x) {
+            const CBlockValues values = ReadBlock(band + x * kBlockSize, page.width);
+            double& variance = variances[static_cast<std::size_t>(y) * map.GetWidth() + x];
+            variance = ComputeVariance(values);
+            if (variance > kLeastNeededVariance) map.At(x, y) = ComputeThreshold(values);
+        }
+    }
+    const double needed = ComputeNeededVariance(variances);
+    for (std::size_t i = 0; i < variances.size(); ++i)
+        if (variances[i] <= needed) map.GetBytes()[i] = 0;
+    return map;
 }
 
 // Lets thresholds grow by a block in each direction into those that have none.
@@ -115,13 +150,7 @@ void Smooth(CByteImage& map) {
 }
 
 CByteImage ComputeThresholds(const COCRImage& page, CGrayBands& gray) {
-    CByteImage map(static_cast<int>((page.width + kBlockSize - 1) / kBlockSize),
-                   static_cast<int>((page.height + kBlockSize - 1) / kBlockSize));
-    for (int y = 0; y < map.GetHeight() - 1; ++y) {
-        const std::uint8_t* const band = gray.Read(y);
-        for (int x = 0; x < map.GetWidth() - 1; ++x)
-            map.At(x, y) = ComputeThreshold(band + x * kBlockSize, page.width);
-    }
+    CByteImage map = ComputeBlockThresholds(gray, page);
     for (int pass = 0; pass < kFillPasses; ++pass) GrowThresholds(map);
     FillBorders(map);
     if (std::ranges::find(map.GetBytes(), 0) != map.GetBytes().end())

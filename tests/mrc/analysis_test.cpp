@@ -41,13 +41,13 @@ bool GetBit(const COCRImage& mask, int x, int y) {
 
 // Lines of slanted strokes, three pixels wide.
 bool IsStroke(int x, int y) {
-    return y % 40 >= 12 && y % 40 < 34 && (x + y / 4) % 11 < 3;
+    return y % 60 >= 12 && y % 60 < 34 && (x + y / 4) % 11 < 3;
 }
 
 TEST(Analysis, MaskHoldsTextOfEveryShadeOnShadedPaper) {
     const auto paper = [](int x, int) { return 250 - 90.0 * x / 800; };
-    // Three paragraphs, from black to a gray that is lighter than the paper is further right.
-    const auto ink = [&](int x, int y) { return paper(x, y) * (y < 240 ? 0.1 : y < 480 ? 0.6 : 0.78); };
+    // Three paragraphs, from black to a gray that is hardly darker than the paper.
+    const auto ink = [&](int x, int y) { return paper(x, y) * (y < 240 ? 0.1 : y < 480 ? 0.6 : 0.88); };
     const auto shade = [&](int x, int y) { return IsStroke(x, y) ? ink(x, y) : paper(x, y); };
     for (const std::uint32_t bits : {8u, 24u}) {
         const COCRImage page = DrawPage(803, 725, bits, 0.9, shade);
