@@ -76,7 +76,9 @@ bool ReduceResolution(CImage& image, const CImageRecord& use, const COptions& op
 }
 
 bool ConvertColors(CImage& image, std::int32_t conversion) {
-    const TColorSpaceFamily family = image.GetColorSpace()->GetFamily();
+    const CColorSpace* const space = image.GetColorSpace();
+    const CColorSpace* const base = space->GetBaseColorSpace();
+    const TColorSpaceFamily family = (base ? base : space)->GetFamily();
     if (conversion == eConvRGB) return family != TColorSpaceFamily::DeviceRGB && image.ConvertToRGB();
     if (conversion == eConvCMYK) return family != TColorSpaceFamily::DeviceCMYK && image.ConvertToCMYK();
     return conversion == eConvGray && image.ConvertToGray();
@@ -98,6 +100,7 @@ void EnterCoding(CImage& image, const CCodedImage& coded) {
 struct CImagePass::CWork {
     CImage image;
     const CImageRecord& use;
+    std::uint32_t allowed = 0;           // compressions
     std::optional<BSE::CRect> area = {}; // what is left of it, as a part of the whole
     // Of the output, in place of the image's own; the key says which kind.
     std::string_view maskKey = {};
@@ -123,22 +126,19 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
         return {};
 
     CWork work{MakeCopy(source), *use};
-    if (GetAllowed(m_options, work.image) == 0) return {};
+    work.allowed = GetAllowed(m_options, work.image);
+    if (work.allowed == 0) return {};
     SimplifyMasks(work);
-    CImage original = work.image;
-    work.image = MakeCopy(original.GetObject());
-    Change(work);
-    const std::optional<CCodedImage> coded = Encode(original, work);
+    CWork changed = work;
+    changed.image = MakeCopy(work.image.GetObject());
+    Change(changed);
+    const std::optional<CCodedImage> coded = Encode(work.image, changed);
     if (!coded && !work.hasOtherMasks) return {};
 
     const auto [target, isNew] = copies.MapObject(source.GetFile(), number);
     if (!isNew) return target; // a mask led back here
-    if (!coded) {
-        work.image = original;
-    } else if (work.area) {
-        m_results[number].area = work.area;
-    }
-    Write(target, work, coded);
+    if (coded && changed.area) m_results[number].area = changed.area;
+    Write(target, coded ? changed : work, coded);
     return target;
 }
 
@@ -227,6 +227,8 @@ void CImagePass::Change(CWork& work) {
         const bool isReduced = image.ReduceColors(colors);
         work.isOneColor = isReduced && colors == TColorCount::One;
         work.isChanged |= isReduced;
+        // With one bit a pixel there are better ones.
+        if (const std::uint32_t allowed = GetAllowed(m_options, image); allowed != 0) work.allowed = allowed;
     }
     work.isChanged |= work.area.has_value();
     if (work.isOneColor) return;
@@ -268,8 +270,7 @@ CImageCodings CImagePass::GetCodings(const CImageRecord& use, std::uint32_t allo
 
 // Nothing where the image is best left as it was.
 std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
-    std::uint32_t allowed = GetAllowed(m_options, work.image);
-    if (allowed == 0) allowed = GetAllowed(m_options, original);
+    std::uint32_t allowed = work.allowed;
     const std::uint32_t present = GetBit(original.GetCompression());
     const bool isKept = (allowed & kKeepCompression) != 0;
     const bool mayStay = !m_options.forceRecompression &&

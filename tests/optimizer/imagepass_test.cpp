@@ -273,6 +273,19 @@ TEST(ImagePass, UsesOnlyCodingsThatTheVersionAllows) {
     EXPECT_EQ(archived.Describe(archived.Get("X")), "64 64 8 DeviceRGB FlateDecode");
 }
 
+TEST(ImagePass, PalettesDontTurnIntoPhotographs) {
+    for (const std::string base : {"/DeviceRGB", "/DeviceCMYK"}) {
+        const std::string palette = "[/Indexed" + base + " 3<00112233445566778899AABBCCDDEEFF>]";
+        std::string samples;
+        for (int i = 0; i < 4096; ++i) samples += static_cast<char>(i / 7 % 4);
+        CSaved saved({Image(64, 64, 8, "/ColorSpace" + palette, samples)}, [](COptions& options) {
+            options.SetProfile(1);
+            options.colorConversion = eConvRGB;
+        });
+        EXPECT_TRUE(saved.Describe(saved.Get("X")).ends_with("FlateDecode")) << base;
+    }
+}
+
 TEST(ImagePass, ReadsEncryptedImages) {
     CProtection protection;
     protection.ownerPassword = CTextString(u"owner");
