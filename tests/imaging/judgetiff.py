@@ -1,4 +1,5 @@
-"""Lets libtiff judge the TIFF library: we read what it writes, and it reads what we write.
+"""Lets libtiff judge the TIFF library: we read what it writes, and it reads what we write. What becomes of its
+files in PDF, poppler shows.
 
     judgetiff.py IMGTOOL
 """
@@ -41,6 +42,10 @@ def judge(folder):
             run("tiffcp", "-c", coding, *order, *layout, plain, coded)
             run(TOOL, "recode", coded, ours, 1)
             expect(pixels_of(ours, folder) == pixels, "read: " + what)
+            if bits == 8:
+                run(TOOL, "import", coded, folder / "page.pdf")
+                run("pdfimages", folder / "page.pdf", folder / "page")
+                expect((folder / "page-000.ppm").read_bytes().endswith(pixels), "imported: " + what)
             if layout in STRIPS[:2]:  # from others libtiff's program can't always make one strip
                 run(TOOL, "copy", coded, ours)
                 expect(pixels_of(ours, folder) == pixels, "copied: " + what)
