@@ -16,6 +16,7 @@
 #define NUMBER(Name, member) ACCESSORS(std::int32_t, Name, member, member = value)
 #define CHECKED(Name, member) ACCESSORS(std::int32_t, Name, member, Set##Name(value))
 #define DPI(Name, member) ACCESSORS(float, Name, member, member = value)
+#define OTHER(Kind, Name)
 #include "api/options.inc"
 
 // The numbers that hosts use are those of the optimizer.

@@ -26,9 +26,14 @@ std::atomic<bool> g_isInitialized = false;
 } // namespace
 
 void KalvexInitialize() {
-    PDF::CLibrary::GetLibrary().SetServices(
-        {.createCMS = &PDF::CCMS::Create, .createFontCollection = &PDF::CInstalledFontCollection::Create});
-    g_isInitialized = true;
+    try {
+        PDF::CLibrary::GetLibrary().SetServices(
+            {.createCMS = &PDF::CCMS::Create,
+             .createFontCollection = &PDF::CInstalledFontCollection::Create});
+        g_isInitialized = true;
+    } catch (...) {
+        // There was no memory. The missing version tells it.
+    }
 }
 
 void KalvexUnInitialize() {}
@@ -38,6 +43,10 @@ const char* KalvexGetProductVersionA() {
 }
 
 const char16_t* KalvexGetProductVersionW() {
-    static const std::u16string version = BSE::ToUtf16(BSE::kLibraryVersion);
-    return g_isInitialized ? version.c_str() : u"";
+    try {
+        static const std::u16string version = BSE::ToUtf16(BSE::kLibraryVersion);
+        return g_isInitialized ? version.c_str() : u"";
+    } catch (...) {
+        return nullptr;
+    }
 }
