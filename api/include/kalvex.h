@@ -103,8 +103,8 @@ KALVEX_API KalvexBOOL KalvexRenameFontA(KalvexHandle handle, const char* name, c
 KALVEX_API KalvexBOOL KalvexUnembedFontW(KalvexHandle handle, const char16_t* name);
 KALVEX_API KalvexBOOL KalvexUnembedFontA(KalvexHandle handle, const char* name);
 /* "Title", "Author", "Subject", "Keywords", "Creator", "Producer", "CreationDate", "ModDate" or a key of your
- * own, for all saves from now on. Dates are written as 2024-03-05, 2024-03-05T14:05:09+01:00 or in PDF's form;
- * anything else is refused. */
+ * own, for all saves from now on. Dates are written as 2024-03-05, 2024-03-05T14:05:09+01:00 or in PDF's
+ * form; anything else is refused. */
 KALVEX_API KalvexBOOL KalvexSetInfoEntryW(KalvexHandle handle, const char16_t* key, const char16_t* value);
 KALVEX_API KalvexBOOL KalvexSetInfoEntryA(KalvexHandle handle, const char* key, const char* value);
 /* "1.0" to "1.7": the least version that the output will have. Call it after opening. */
@@ -121,7 +121,14 @@ KALVEX_API KalvexBOOL PdfLinearizeFileA(const char* inputPath, const char* input
 
 /* ---- Options ---- */
 
-typedef enum TPDFOptimizationProfile {
+/* Numbers of 32 bits, which may hold others than the listed values. */
+#ifdef __cplusplus
+#define KALVEX_INT32 : int32_t
+#else
+#define KALVEX_INT32
+#endif
+
+typedef enum TPDFOptimizationProfile KALVEX_INT32 {
     eOptimizationProfileDefault = 0, /* every option at its default */
     eOptimizationProfileWeb = 1,
     eOptimizationProfilePrint = 2,
@@ -129,7 +136,7 @@ typedef enum TPDFOptimizationProfile {
     eOptimizationProfileMRC = 4  /* split scanned pages into layers */
 } TPDFOptimizationProfile;
 
-typedef enum TPDFCompression {
+typedef enum TPDFCompression KALVEX_INT32 {
     eComprRaw = 0,
     eComprJPEG = 1,
     eComprFlate = 2,
@@ -144,7 +151,7 @@ typedef enum TPDFCompression {
     eComprDefault = 11
 } TPDFCompression;
 
-typedef enum TPDFStripType {
+typedef enum TPDFStripType KALVEX_INT32 {
     eStripThreads = 1,
     eStripMetadata = 2,
     eStripPieceInfo = 4,
@@ -160,14 +167,14 @@ typedef enum TPDFStripType {
     eStripAll = 4095
 } TPDFStripType;
 
-typedef enum TPDFColorConversion {
+typedef enum TPDFColorConversion KALVEX_INT32 {
     eConvNone = 0,
     eConvRGB = 1,
     eConvCMYK = 2,
     eConvGray = 3
 } TPDFColorConversion;
 
-typedef enum TPDFDitheringMode {
+typedef enum TPDFDitheringMode KALVEX_INT32 {
     eDitherNone = 0,
     eDitherFloydSteinberg = 1,
     eDitherHalftone = 2,
@@ -177,7 +184,7 @@ typedef enum TPDFDitheringMode {
     eDitherAtkinson = 6
 } TPDFDitheringMode;
 
-typedef enum TPDFPermission {
+typedef enum TPDFPermission KALVEX_INT32 {
     ePermNoEncryption = -1,
     ePermPrint = 4,
     ePermModify = 8,
