@@ -3,7 +3,6 @@
 #include "base/streams/filestream.h"
 #include "base/trace.h"
 #include "common/byteorder.h"
-#include "pdf/color/colorcells.h"
 #include "pdf/color/defaultcms.h"
 #include "pdf/color/printerprofile.h"
 
@@ -30,24 +29,23 @@ public:
         if (!m_entries) throw std::bad_alloc();
     }
     [[nodiscard]] std::uint32_t AddOwner() { return ++m_owners; }
-    [[nodiscard]] CColorCells& GetCells(std::uint32_t owner) {
-        m_cells.Select(owner);
-        return m_cells;
-    }
-    // Colours that are alike, as those of neighbouring pixels, lie close together but rarely in one place.
-    [[nodiscard]] CEntry& GetPlace(std::uint32_t pixel) {
-        return m_entries[((pixel & 255) + 127 * (pixel >> 8 & 255) + 16129 * (pixel >> 16 & 255) +
-                          611953 * (pixel >> 24)) %
-                         kPlaces];
+    // The channels of most colours are not far from each other. By the second one and its distance to the
+    // others, such colours never share a place, and those of neighbouring pixels lie close together.
+    template <std::size_t Size>
+    [[nodiscard]] CEntry& GetPlace(const unsigned char* pixel) {
+        if constexpr (Size == 1) return m_entries[*pixel];
+        const auto getDistance = [&](std::size_t channel) { return (pixel[channel] - pixel[1]) & 63U; };
+        std::size_t place = std::size_t{pixel[1]} << 12 | getDistance(0) << 6 | getDistance(2);
+        if constexpr (Size == 4) place += pixel[3] * std::size_t{1 << 12 | 1 << 6 | 1};
+        return m_entries[place % kPlaces];
     }
 
 private:
-    static constexpr std::size_t kPlaces = 1 << 19;
+    static constexpr std::size_t kPlaces = 1 << 20;
     struct CFree {
         void operator()(CEntry* entries) const { std::free(entries); }
     };
     std::unique_ptr<CEntry[], CFree> m_entries; // calloc: the system gives memory only where it is used
-    CColorCells m_cells;
     std::uint32_t m_owners = 0;
 };
 
@@ -101,76 +99,47 @@ using CTransformPtr = std::unique_ptr<void, CTransformDeleter>;
 
 // Little CMS can replace the steps between two profiles by one coarse table. That is fast, but off by up to
 // 13 of 255 wherever profiles have tables themselves. So all steps are taken, and their results remembered:
-// an image has far fewer colours than pixels. Photos with more of them are helped by colours in between.
+// an image has far fewer colours than pixels.
 class CExactTransform final : public CColorTransform {
 public:
-    // `wide` does the same with 16 bits for each channel of the result; null unless `from` has three.
-    CExactTransform(CTransformPtr exact, CTransformPtr wide, TPixelFormat from, TPixelFormat to,
-                    CKnownColors& known)
-        : m_exact(std::move(exact)), m_wide(std::move(wide)), m_fromSize(GetPixelSize(from)),
-          m_toSize(GetPixelSize(to)), m_known(known), m_owner(known.AddOwner()) {}
+    CExactTransform(CTransformPtr transform, TPixelFormat from, TPixelFormat to, CKnownColors& known)
+        : m_transform(std::move(transform)), m_fromSize(GetPixelSize(from)), m_toSize(GetPixelSize(to)),
+          m_known(known), m_owner(known.AddOwner()) {}
 
     void Transform(const unsigned char* from, unsigned char* to, std::size_t count) const override {
-        // Single colours and palettes are worth every step. What a row becomes must not depend on what came
-        // before it.
-        constexpr std::size_t mostExact = 256;
-        if (m_wide && count > mostExact) {
-            if (m_toSize == 1) return TransformPhoto<1>(from, to, count);
-            if (m_toSize == 3) return TransformPhoto<3>(from, to, count);
-            return TransformPhoto<4>(from, to, count);
-        }
-        if (m_fromSize == 3) return TransformPixels<3>(from, to, count);
-        if (m_fromSize == 4) return TransformPixels<4>(from, to, count);
-        TransformPixels<1>(from, to, count);
+        if (m_fromSize == 3) return TransformTo<3>(from, to, count);
+        if (m_fromSize == 4) return TransformTo<4>(from, to, count);
+        TransformTo<1>(from, to, count);
     }
 
 private:
-    template <std::size_t Size>
-    void TransformPhoto(const unsigned char* from, unsigned char* to, std::size_t count) const {
-        CColorCells& cells = m_known.GetCells(m_owner);
-        const CColorCells::CCompute compute = [this](const CColorCells::CPixel& pixel) {
-            CColorCells::CWideColor color{};
-            cmsDoTransform(m_wide.get(), pixel.data(), color.data(), 1);
-            return color;
-        };
-        for (; count > 0; --count, from += 3, to += Size) {
-            const std::optional<std::uint32_t> mixed = cells.Find(from, compute);
-            const std::uint32_t color = mixed ? *mixed : GetExact(LoadPixel<3>(from));
-            for (std::size_t i = 0; i < Size; ++i) to[i] = static_cast<unsigned char>(color >> 8 * i);
-        }
+    template <std::size_t FromSize>
+    void TransformTo(const unsigned char* from, unsigned char* to, std::size_t count) const {
+        if (m_toSize == 3) return TransformPixels<FromSize, 3>(from, to, count);
+        if (m_toSize == 4) return TransformPixels<FromSize, 4>(from, to, count);
+        TransformPixels<FromSize, 1>(from, to, count);
     }
 
-    template <std::size_t Size>
+    template <std::size_t FromSize, std::size_t ToSize>
     void TransformPixels(const unsigned char* from, unsigned char* to, std::size_t count) const {
-        for (; count > 0; --count, from += Size, to += m_toSize) {
-            const std::uint32_t color = GetExact(LoadPixel<Size>(from));
-            for (std::size_t i = 0; i < m_toSize; ++i) to[i] = static_cast<unsigned char>(color >> 8 * i);
+        for (; count > 0; --count, from += FromSize, to += ToSize) {
+            std::uint32_t pixel = 0;
+            for (std::size_t i = 0; i < FromSize; ++i) pixel |= std::uint32_t{from[i]} << 8 * i;
+            CKnownColors::CEntry& known = m_known.GetPlace<FromSize>(from);
+            if (known.from != pixel || known.owner != m_owner) known = {m_owner, pixel, Compute(pixel)};
+            for (std::size_t i = 0; i < ToSize; ++i) to[i] = static_cast<unsigned char>(known.to >> 8 * i);
         }
-    }
-
-    template <std::size_t Size>
-    [[nodiscard]] static std::uint32_t LoadPixel(const unsigned char* from) {
-        std::uint32_t pixel = 0;
-        for (std::size_t i = 0; i < Size; ++i) pixel |= std::uint32_t{from[i]} << 8 * i;
-        return pixel;
-    }
-
-    [[nodiscard]] std::uint32_t GetExact(std::uint32_t pixel) const {
-        CKnownColors::CEntry& known = m_known.GetPlace(pixel);
-        if (known.from != pixel || known.owner != m_owner) known = {m_owner, pixel, Compute(pixel)};
-        return known.to;
     }
 
     [[nodiscard]] std::uint32_t Compute(std::uint32_t pixel) const {
         std::array<unsigned char, 4> from;
         std::array<unsigned char, 4> to{255, 255, 255, 255}; // the last one stays, if it is no ink
         common::StoreLittleEndian(from.data(), pixel);
-        cmsDoTransform(m_exact.get(), from.data(), to.data(), 1);
+        cmsDoTransform(m_transform.get(), from.data(), to.data(), 1);
         return common::LoadLittleEndian<std::uint32_t>(to.data());
     }
 
-    const CTransformPtr m_exact;
-    const CTransformPtr m_wide;
+    const CTransformPtr m_transform;
     const std::size_t m_fromSize;
     const std::size_t m_toSize;
     CKnownColors& m_known;
@@ -203,11 +172,6 @@ bool IsMatrix(cmsHPROFILE profile) {
 cmsUInt32Number GetFormat(TPixelFormat format) {
     constexpr cmsUInt32Number formats[] = {0, TYPE_GRAY_8, TYPE_RGB_8, TYPE_BGRA_8, TYPE_CMYK_8, TYPE_Lab_8};
     return formats[static_cast<int>(format)];
-}
-
-// The same with 16 bits a channel.
-cmsUInt32Number GetWideFormat(TPixelFormat format) {
-    return (GetFormat(format) & ~BYTES_SH(7)) | BYTES_SH(2);
 }
 
 std::optional<cmsCIExyY> GetChromaticity(const CWhitePoint& white) {
@@ -321,19 +285,12 @@ CColorTransformPtr Clcms::CreateTransform(const CColorProfile& from, TPixelForma
     const bool hasTables = !IsMatrix(source) || !IsMatrix(target);
     const cmsUInt32Number flags = (compensatesBlackPoint ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0) |
                                   (hasTables ? cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE : 0);
-    const auto create = [&](cmsUInt32Number format) {
-        return CTransformPtr(cmsCreateTransform(source, GetFormat(fromFormat), target, format,
-                                                INTENT_RELATIVE_COLORIMETRIC, flags));
-    };
-    CTransformPtr transform = create(GetFormat(toFormat));
+    CTransformPtr transform(cmsCreateTransform(source, GetFormat(fromFormat), target, GetFormat(toFormat),
+                                               INTENT_RELATIVE_COLORIMETRIC, flags));
     if (!transform) return nullptr;
-    if (!hasTables)
-        return std::make_unique<CMatrixTransform>(std::move(transform), toFormat == TPixelFormat::BGRA);
-    // Alpha would have to be made opaque; nobody shows pictures with it.
-    const bool canMix = GetPixelSize(fromFormat) == 3 && toFormat != TPixelFormat::BGRA;
-    return std::make_unique<CExactTransform>(std::move(transform),
-                                             canMix ? create(GetWideFormat(toFormat)) : nullptr, fromFormat,
-                                             toFormat, *m_known);
+    if (hasTables)
+        return std::make_unique<CExactTransform>(std::move(transform), fromFormat, toFormat, *m_known);
+    return std::make_unique<CMatrixTransform>(std::move(transform), toFormat == TPixelFormat::BGRA);
 }
 
 } // namespace PDF

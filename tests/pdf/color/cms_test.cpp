@@ -97,28 +97,6 @@ TEST(ColorManagement, AgreesWithTransicc) {
     ExpectNear(Convert(*cms, CMYK, RGB, inks), AskTransicc("-o*sRGB -i" + path, percent, 1));
 }
 
-// In long rows colours are mixed from known ones, in short ones each goes all the way.
-TEST(ColorManagement, ConvertsLongRowsAsShortOnes) {
-    const auto cms = CCMS::Create({}, {}, {}, false);
-    CBytes colors;
-    for (int i = 0; i < 30000; ++i) colors.push_back(static_cast<unsigned char>(i * 37 + i / 7 * (i % 3)));
-    for (const TPixelFormat target : {CMYK, Gray}) {
-        CBytes exact;
-        for (auto next = colors.begin(); next != colors.end(); next += 600) {
-            const CBytes part = Convert(*cms, RGB, target, {next, next + 600});
-            exact.insert(exact.end(), part.begin(), part.end());
-        }
-        const CBytes row = Convert(*cms, RGB, target, colors);
-        ASSERT_EQ(row.size(), exact.size());
-        int farOff = 0;
-        for (std::size_t i = 0; i < row.size(); ++i) {
-            EXPECT_NEAR(row[i], exact[i], 4);
-            farOff += std::abs(row[i] - exact[i]) > 1;
-        }
-        EXPECT_LT(farOff, 100);
-    }
-}
-
 TEST(ColorManagement, KeepsPaperWhiteAndGrayNeutral) {
     const auto cms = CCMS::Create("lcms", {}, {}, false);
     EXPECT_EQ(Convert(*cms, RGB, CMYK, {255, 255, 255}), CBytes({0, 0, 0, 0}));
