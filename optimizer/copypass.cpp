@@ -164,7 +164,7 @@ CObjectPtr CCopyPass::CopyAnnotations(const CObjectPtr& annotations) {
 
 void CCopyPass::CopyPageContent(const CObjectPtr& source, const CObjectPtr& page) {
     if (m_options.RewritesContent() || !m_annotations.flattened.empty())
-        m_content.WritePage(CPage(source, &GetInput()), page, m_annotations.flattened);
+        m_content.WritePage(CPage(source), page, m_annotations.flattened);
     else
         CDocumentCopier::CopyPageContent(source, page);
 }

@@ -26,8 +26,8 @@ bool IsFontName(std::u16string_view name) {
 
 bool COptimizer::Open(BSE::CByteStreamPtr stream, const CTextString& password) {
     Close();
-    if (!m_input.Open(stream, password)) return false;
-    m_stream = std::move(stream);
+    if (!m_input.Open(std::move(stream), password)) return false;
+    m_stream = m_input.GetStream();
     m_password = password;
     return true;
 }

@@ -68,15 +68,19 @@ bool CFile::OpenByScan(BSE::CByteStreamPtr stream, FileMarker marker) {
     return false;
 }
 
-// Objects that were written are read back from the output, so it must allow that.
 bool CFile::Create(BSE::CByteStreamPtr stream, bool unbuffered) {
+    return CreateAs(std::move(stream), FileMarker::PDF, unbuffered);
+}
+
+// Objects that were written are read back from the output, so it must allow that.
+bool CFile::CreateAs(BSE::CByteStreamPtr stream, FileMarker marker, bool unbuffered) {
     CFileTarget target =
         unbuffered ? CFileTarget::WriteTo(std::move(stream)) : CFileTarget::BuildFor(std::move(stream));
     if (!target.IsValid() || !SetInput(target.GetOutput()->Duplicate())) {
         Report(std::make_unique<CError>(PDF_E_FILECREATE));
         return false;
     }
-    m_parts->writer.Create(std::move(target));
+    m_parts->writer.Create(std::move(target), marker);
     m_parts->reader.Create();
     m_parts->trailer.id = {MakeId(), MakeId()};
     return true;

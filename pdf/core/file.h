@@ -92,6 +92,8 @@ public:
 protected:
     // For files that have no cross-reference sections.
     bool OpenByScan(BSE::CByteStreamPtr stream, FileMarker marker);
+    // An FDF file gets none.
+    bool CreateAs(BSE::CByteStreamPtr stream, FileMarker marker, bool unbuffered = false);
 
 private:
     bool SetInput(const BSE::CByteStreamPtr& stream);

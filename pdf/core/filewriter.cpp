@@ -13,7 +13,8 @@ constexpr std::int64_t kFirstLargePosition = 10'000'000'000;
 
 } // namespace
 
-void CFileWriter::Create(CFileTarget target) {
+void CFileWriter::Create(CFileTarget target, FileMarker marker) {
+    m_marker = marker;
     m_target = std::move(target);
 }
 
@@ -32,7 +33,7 @@ bool CFileWriter::Prepare() {
             BSE::CObjectPtr<BSE::CBufferedOutputStream>(&m_generator->GetOutput());
     }
     if (!std::exchange(m_isHeaderWritten, true))
-        m_generator->WriteHeader();
+        m_generator->WriteHeader(m_marker);
     else if (!m_isAtLineStart)
         m_generator->WriteNewLine();
     m_isAtLineStart = true;
@@ -72,6 +73,10 @@ void CFileWriter::WriteSection(std::int64_t newFrom) {
     CFileParts& parts = m_file.GetParts();
     const CFileParts::Trailer& ours = parts.trailer;
     const CObjectPtr trailer = Make<CDictionaryObject>();
+    if (m_marker == FileMarker::FDF) {
+        if (ours.root) trailer.AddEntry("Root", ours.root);
+        return m_generator->WriteTrailer(trailer, 0);
+    }
     trailer.AddEntry("Size", Make<CIntegerObject>(parts.table.GetCount()));
     if (m_last.section > 0) trailer.AddEntry("Prev", Make<CIntegerObject>(m_last.section));
     if (ours.root) trailer.AddEntry("Root", ours.root);

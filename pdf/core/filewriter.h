@@ -24,7 +24,7 @@ public:
 
     explicit CFileWriter(CFile& file) : m_file(file) {}
 
-    void Create(CFileTarget target);
+    void Create(CFileTarget target, FileMarker marker);
     void Continue(CFileTarget target, const Revision& revision);
 
     bool WriteObject(CIndirectObject& object);
@@ -48,6 +48,7 @@ private:
     CFile& m_file;
     CFileTarget m_target;
     std::unique_ptr<CFileGenerator> m_generator;
+    FileMarker m_marker{};
     Revision m_last; // `end` stays that of the file as it was opened
     bool m_isHeaderWritten = false;
     bool m_isAtLineStart = true;

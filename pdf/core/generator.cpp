@@ -101,10 +101,14 @@ std::int64_t CGenerator::Tell() {
     return m_output->GetPos() - (m_file ? m_file->GetParts().header.position : 0);
 }
 
-void CGenerator::WriteHeader() {
-    const CVersion::Number version = m_file ? m_file->GetFileVersion() : CVersion::Number{1, 4};
+void CGenerator::WriteHeader(FileMarker marker) {
+    const bool isFDF = marker == FileMarker::FDF; // whose only version is 1.2
+    const CVersion::Number version = isFDF    ? CVersion::Number{1, 2}
+                                     : m_file ? m_file->GetFileVersion()
+                                              : CVersion::Number{1, 4};
     // Four bytes above 127 tell transfer programs that the file isn't text.
-    m_output->WriteString(Format("%%PDF-%d.%d\n%%\xE2\xE3\xCF\xD3\n", version.major, version.minor));
+    m_output->WriteString(
+        Format("%%%s-%d.%d\n%%\xE2\xE3\xCF\xD3\n", isFDF ? "FDF" : "PDF", version.major, version.minor));
 }
 
 // Each object comes after all that it refers to, depth first. The lock keeps an object from being written

@@ -12,6 +12,7 @@
 namespace PDF {
 
 class CFile;
+enum class FileMarker;
 
 // Everything goes through one buffer. A failed write sticks in it: ask Flush, or the stream below, before
 // trusting what was written.
@@ -26,7 +27,7 @@ public:
     CGenerator(const CGenerator&) = delete;
     CGenerator& operator=(const CGenerator&) = delete;
 
-    void WriteHeader();
+    void WriteHeader(FileMarker marker);
     // Appends a new or changed object behind all new ones that it refers to; clean and locked ones are left
     // alone. A direct object only leads to those inside it.
     bool WriteIndirectObject(const CObjectPtr& object);

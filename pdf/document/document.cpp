@@ -4,6 +4,7 @@
 #include "base/streams/filestream.h"
 #include "pdf/core/error.h"
 #include "pdf/core/standardsecurityhandler.h"
+#include "pdf/document/fdf.h"
 #include "pdf/document/filespec.h"
 
 namespace PDF {
@@ -32,6 +33,10 @@ CDocument::~CDocument() {
 bool CDocument::Open(BSE::CByteStreamPtr stream, const CTextString& password) {
     Close();
     m_isVersionKnown = false;
+    if (FDF::CFile::IsFDF(stream)) {
+        stream = FDF::CMerger::Merge(stream, password, *m_file);
+        if (!stream) return false;
+    }
     if (!m_file->Open(std::move(stream)) || !m_file->Authenticate(password)) {
         m_file->Abandon();
         return false;
@@ -187,8 +192,6 @@ void CDocument::Abandon() {
 
 // Before the file: none of them may outlive its objects.
 void CDocument::ReleaseObjects() {
-    m_pageWrappers.clear();
-    m_semanticObjects.clear();
     m_fonts.Clear();
     m_textFonts.clear();
     m_sharedObjects.clear();
@@ -206,17 +209,6 @@ void CDocument::CloseInitialDocument() {
     m_initialFile.reset();
     m_file = m_ownFile.get();
     m_file->Abandon();
-}
-
-CPage CDocument::GetPage(int number) {
-    const CObjectPtr page = m_pages ? m_pages->GetPage(number) : CObjectPtr();
-    if (!page) return CPage();
-    BSE::CObjectPtr<CPage_new>& wrapper = m_pageWrappers[page.GetObjNumber()];
-    if (!wrapper) {
-        wrapper = BSE::MakeObject<CPage_new>(*this, number);
-        wrapper->Load(page);
-    }
-    return CPage(page, this);
 }
 
 const CVersion& CDocument::GetVersion() {
@@ -278,15 +270,6 @@ CObjectPtr CDocument::ReadEmbeddedFiles(const CObjectPtr& name) {
     if (!name.IsString()) return {};
     if (!m_embeddedFiles.IsEmpty()) return m_embeddedFiles.Lookup(name.GetString());
     return CNameTree(m_catalog["Names"]["EmbeddedFiles"]).Lookup(name.GetString());
-}
-
-CSemanticObject* CDocument::FindSemanticObject(std::uint32_t number) const {
-    const auto found = m_semanticObjects.find(number);
-    return found != m_semanticObjects.end() ? found->second : nullptr;
-}
-
-void CDocument::RegisterSemanticObject(std::uint32_t number, CSemanticObject* object) {
-    if (number != 0) m_semanticObjects[number] = object;
 }
 
 } // namespace PDF

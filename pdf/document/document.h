@@ -14,7 +14,6 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 namespace PDF {
@@ -39,7 +38,7 @@ struct CProtection {
 // Either read from a stream or written to one; Open and Create close what was open. Used by one thread at a
 // time.
 //
-// Runtime objects made from the document (fonts, colour spaces, page wrappers) are its own and die with
+// Runtime objects made from the document (fonts, colour spaces) are its own and die with
 // Close.
 //
 // A new document is written as it grows, and is complete once Close has said so. Destroying or abandoning it
@@ -54,7 +53,8 @@ public:
     CDocument(const CDocument&) = delete;
     CDocument& operator=(const CDocument&) = delete;
 
-    // A portable collection that begins with a document is opened as that document.
+    // A portable collection that begins with a document is opened as that document, and an FDF file as the
+    // document that it names, with its annotations.
     bool Open(BSE::CByteStreamPtr stream, const CTextString& password = {});
     // `unbuffered` as for CFile. The version is the one set before; it must not claim PDF/A for a protected
     // document.
@@ -64,6 +64,10 @@ public:
     virtual bool Close();
     // Closes without finishing what was being written.
     void Abandon();
+    // What has been opened, for reading it again: of an FDF file the document that was made with it.
+    [[nodiscard]] BSE::CByteStreamPtr GetStream() const {
+        return (m_ownFile ? *m_ownFile : *m_file).GetStream();
+    }
     [[nodiscard]] bool IsOpen() const { return m_catalog != nullptr; }
 
     [[nodiscard]] CFile& GetFile() override { return *m_file; }
@@ -73,7 +77,9 @@ public:
     [[nodiscard]] CBTree* GetPageTree() { return m_pages.get(); }
     [[nodiscard]] int GetPageCount() { return m_pages ? m_pages->GetPageCount() : 0; }
     // Pages count from 1; other numbers give no page.
-    [[nodiscard]] CPage GetPage(int number);
+    [[nodiscard]] CPage GetPage(int number) const {
+        return CPage(m_pages ? m_pages->GetPage(number) : CObjectPtr());
+    }
 
     // Of an opened document: the PDF/A level that its metadata claim, else the version of the file.
     [[nodiscard]] const CVersion& GetVersion() override;
@@ -112,18 +118,6 @@ public:
     // The file specification of an embedded file; empty when there is none.
     [[nodiscard]] CObjectPtr ReadEmbeddedFiles(const CObjectPtr& name);
 
-    // The wrapper of an object, found by the object's number. They take themselves off when they die.
-    [[nodiscard]] CSemanticObject* FindSemanticObject(std::uint32_t number) const;
-    void RegisterSemanticObject(std::uint32_t number, CSemanticObject* object);
-    void UnregisterSemanticObject(std::uint32_t number) { m_semanticObjects.erase(number); }
-    // Drops the wrapper that GetPage made.
-    void ReleasePage(std::uint32_t number) { m_pageWrappers.erase(number); }
-
-    // What makes the annotation wrappers of this document's pages; without it they have none.
-    using AnnotationFactory = CSemanticObjectPtr (*)(const CObjectPtr& annotation, CPage_new& page);
-    void SetAnnotationFactory(AnnotationFactory factory) { m_annotationFactory = factory; }
-    [[nodiscard]] AnnotationFactory GetAnnotationFactory() const { return m_annotationFactory; }
-
 private:
     void ReadCatalog();
     void OpenInitialDocument();
@@ -150,13 +144,10 @@ private:
     std::map<std::string, CObjectPtr> m_sharedObjects;
     CColorSpaceCache m_colorSpaces;
     std::uint32_t m_resourceNumber = 0;
-    AnnotationFactory m_annotationFactory = nullptr;
     COptionalContent m_layers;
     COutputNameTree m_embeddedFiles;
     std::unique_ptr<CMetadata> m_metadata;
     std::unique_ptr<CBTree> m_pages;
-    std::unordered_map<std::uint32_t, CSemanticObject*> m_semanticObjects;
-    std::unordered_map<std::uint32_t, BSE::CObjectPtr<CPage_new>> m_pageWrappers; // after what they use
 };
 
 } // namespace PDF

@@ -118,6 +118,7 @@ bool CDocumentCopier::CopyPage(int number) {
                                          "Resources", "Rotate",  "Type"};
     for (const auto& [key, value] : Entries(source))
         if (std::ranges::find(done, key) == std::end(done)) page.AddEntry(key, DictEntry(source, key, value));
+    CompletePage(number, page);
     m_reservedPages.erase(page.GetObjNumber());
     return pages.AddPage(page);
 }

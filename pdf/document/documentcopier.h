@@ -55,6 +55,8 @@ protected:
 
     // The step of CopyPage for the content and the resources that it uses.
     virtual void CopyPageContent(const CObjectPtr& source, const CObjectPtr& page);
+    // The last step, for what the source page doesn't have.
+    virtual void CompletePage(int /*number*/, const CObjectPtr& /*page*/) {}
     // One entry of the catalog, as CopyCatalog itself does it. Entries that the new document makes itself are
     // left out.
     virtual void CopyCatalogEntry(std::string_view key, const CObjectPtr& value);

@@ -2,7 +2,7 @@
 
 #include "base/streams/window.h"
 #include "common/depthguard.h"
-#include "pdf/document/document.h"
+#include "pdf/core/indirect.h"
 
 #include <algorithm>
 
@@ -68,45 +68,9 @@ BSE::CByteStreamPtr CPage::GetContentStream(const CObjectPtr& contents) {
     return OpenContents(contents, depth);
 }
 
-CSemanticObject* CPage::GetAnnotation(int index) const {
-    if (!m_document) return nullptr;
-    auto* page = dynamic_cast<CPage_new*>(m_document->FindSemanticObject(GetObject().GetObjNumber()));
-    return page ? page->GetAnnotation(index) : nullptr;
-}
-
 void CPage::Unload() {
     const CIndirectPtr page = GetObject().GetIndirect();
-    if (!page || page->IsLocked() || page->IsDirty()) return;
-    if (m_document) m_document->ReleasePage(page.GetObjNumber());
-    page->Unload();
-}
-
-CPage_new::~CPage_new() {
-    m_document.UnregisterSemanticObject(GetObject().GetObjNumber());
-}
-
-bool CPage_new::Load(const CObjectPtr& page) {
-    CSemanticObject::Load(page);
-    m_document.RegisterSemanticObject(page.GetObjNumber(), this);
-    m_wrappers.clear();
-    return true;
-}
-
-CObjectPtr CPage_new::Store() {
-    const CObjectPtr& page = GetObject();
-    if (!page) return page;
-    if (GetAnnotations().GetSize() == 0) page.DeleteEntry("Annots");
-    return page;
-}
-
-CSemanticObject* CPage_new::GetAnnotation(int index) {
-    const CObjectPtr annotation = GetAnnotations()[index];
-    if (!annotation) return nullptr;
-    m_wrappers.resize(std::max<std::size_t>(m_wrappers.size(), GetAnnotations().GetSize()));
-    CSemanticObjectPtr& wrapper = m_wrappers[index];
-    if (const auto factory = m_document.GetAnnotationFactory(); factory && !wrapper)
-        wrapper = factory(annotation, *this);
-    return wrapper.Get();
+    if (page && !page->IsLocked() && !page->IsDirty()) page->Unload();
 }
 
 } // namespace PDF

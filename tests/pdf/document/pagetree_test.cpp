@@ -182,27 +182,3 @@ TEST(Pages, JoinTheirContents) {
     }))));
     EXPECT_EQ(ReadText(document.GetPage(1).GetContentStream()).substr(0, 7), "BT  BT ");
 }
-
-TEST(Pages, KeepAnnotationWrappersUntilUnloaded) {
-    CDocument document;
-    document.SetAnnotationFactory([](const CObjectPtr& annotation, CPage_new&) {
-        const auto wrapper = BSE::MakeObject<CSemanticObject>();
-        wrapper->Load(annotation);
-        return wrapper;
-    });
-    ASSERT_TRUE(document.Open(MakeMemory(SpellFile({
-        "<</Type/Catalog/Pages 2 0 R>>",
-        "<</Kids[3 0 R]>>",
-        "<</Parent 2 0 R/Annots[<</Subtype/Link>>]>>",
-    }))));
-    CPage page = document.GetPage(1);
-    CSemanticObject* link = page.GetAnnotation(0);
-    ASSERT_TRUE(link);
-    EXPECT_TRUE(link->GetObject()["Subtype"].IsName("Link"));
-    EXPECT_EQ(page.GetAnnotation(0), link);
-    EXPECT_FALSE(page.GetAnnotation(1));
-    EXPECT_TRUE(document.FindSemanticObject(3));
-    page.Unload();
-    EXPECT_FALSE(document.FindSemanticObject(3));
-    EXPECT_FALSE(page.GetAnnotation(0));
-}

@@ -1,0 +1,172 @@
+#include "pdf/document/fdf.h"
+
+#include "base/errorcodes.h"
+#include "base/net/inputstream.h"
+#include "base/streams/filestream.h"
+#include "base/trace.h"
+#include "base/unicode.h"
+#include "pdf/document/filespec.h"
+
+#include <algorithm>
+#include <string>
+#include <unordered_map>
+
+namespace FDF {
+
+using PDF::CObjectPtr;
+
+// PDF files may have others embedded, and the other way round: the first marker counts.
+bool CFile::IsFDF(const BSE::CByteStreamPtr& stream) {
+    unsigned char head[1024];
+    if (!stream.IsValid() || !stream->IsSeekable() || !stream->Rewind()) return false;
+    const std::string_view text(reinterpret_cast<const char*>(head), stream->ReadAll(head, sizeof head));
+    return stream->Rewind() && text.find("%FDF-") < text.find("%PDF-");
+}
+
+bool CFile::Open(BSE::CByteStreamPtr stream, bool) {
+    return OpenByScan(std::move(stream), PDF::FileMarker::FDF);
+}
+
+bool CFile::CreateFDF(BSE::CByteStreamPtr stream) {
+    return CreateAs(std::move(stream), PDF::FileMarker::FDF);
+}
+
+namespace {
+
+constexpr std::string_view kComponent = "FDF File";
+
+// Only files with an end: a name may lead to a device.
+BSE::CByteStreamPtr OpenFile(const std::u16string& path) {
+    if (path.empty()) return nullptr;
+    const auto file = BSE::MakeObject<BSE::CFileStream>(path, BSE::FileMode::Read, nullptr);
+    return file->IsValid() && file->IsSeekable() ? file : BSE::CByteStreamPtr();
+}
+
+// Files are passed on together, and rarely with the folders that they came from.
+BSE::CByteStreamPtr OpenBeside(const std::u16string& path, std::u16string_view name) {
+    const std::u16string folder = path.substr(0, path.rfind(u'/') + 1);
+    return OpenFile(folder + std::u16string(name.substr(name.find_last_of(u"/\\") + 1)));
+}
+
+// Relative names are meant from where the FDF file lies.
+BSE::CByteStreamPtr OpenDocument(const CObjectPtr& specification, const std::u16string& path,
+                                 std::u16string& name) {
+    const CObjectPtr copy = PDF::Make<PDF::CDictionaryObject>();
+    if (specification.IsString()) copy.AddEntry("F", specification);
+    for (const auto& [key, value] : PDF::Entries(specification)) copy.AddEntry(key, value);
+    PDF::CFileSpec document(copy);
+    if (!path.empty()) document.ResolveAll(PDF::CFileSpec(path));
+    name = document.GetFileName().value_or(u"");
+    if (document.IsURL() || BSE::IsHttpUrl(name)) return BSE::OpenInputStream(name, nullptr);
+    const BSE::CByteStreamPtr file = OpenFile(name);
+    return file || BSE::IsHttpUrl(path) ? file : OpenBeside(path, name);
+}
+
+} // namespace
+
+BSE::CByteStreamPtr CMerger::Merge(const BSE::CByteStreamPtr& stream, const PDF::CTextString& password,
+                                   BSE::IErrorContext& errors) {
+    CFile file(&errors);
+    if (!file.Open(stream) || !file.Authenticate({})) return nullptr;
+    std::u16string name;
+    const BSE::CByteStreamPtr source =
+        OpenDocument(file.GetRoot()["FDF"]["F"], file.GetStream()->GetName(), name);
+    PDF::CDocument input(&errors);
+    const bool isDocument = source.IsValid() && !CFile::IsFDF(source);
+    if (!isDocument || !input.Open(source, password)) {
+        BSE::Trace(BSE::TraceSeverity::Error, kComponent,
+                   "Unable to open source file \"%S\" referenced from FDF file.", name);
+        if (isDocument) return nullptr; // Open has told why
+        BSE::ReportError(&errors, PDF_E_FILEOPEN, {{"Document", BSE::ToUtf8(name)}});
+        return nullptr;
+    }
+
+    const auto merged = BSE::MakeObject<BSE::CTempFileStream>();
+    PDF::CDocument output(&errors);
+    if (!CMerger(input, output, file).SaveAs(merged) || !file.CheckInput()) {
+        BSE::Trace(BSE::TraceSeverity::Error, kComponent, "Unable to merge source and FDF file.");
+        return nullptr;
+    }
+    return BSE::MakeObject<BSE::CDelegateFilter>(merged, source->GetName());
+}
+
+CMerger::CMerger(PDF::CDocument& input, PDF::CDocument& output, CFile& file)
+    : CDocumentCopier(input, output), m_file(file) {
+    for (const CObjectPtr& annotation : PDF::Elements(file.GetRoot()["FDF"]["Annots"]))
+        if (annotation.IsDictionary() && !annotation["Subtype"].IsName("Popup")) // they come with others
+            m_annotations[annotation["Page"].GetInteger64() + 1].push_back(annotation);
+    if (!m_annotations.empty() && m_annotations.rbegin()->first > input.GetPageCount())
+        BSE::Trace(BSE::TraceSeverity::Warning, kComponent,
+                   "Annotations for pages that the document doesn't have are left out.");
+}
+
+CObjectPtr CMerger::CopyAnnotation(PDF::CObjectCopier& copier, const CObjectPtr& source,
+                                   const CObjectPtr& page) {
+    CObjectPtr copy = copier.Copy(source);
+    if (!copy.IsDictionary()) return {};
+    if (!copy.IsIndirect()) {
+        const PDF::CIndirectPtr object = GetTarget().NewObject();
+        object->SetValueObject(copy);
+        copy = object;
+    }
+    copy.DeleteEntry("Page");
+    copy.AddEntry("P", page);
+    return copy;
+}
+
+// They are written when all are complete: replies refer to each other.
+void CMerger::CompletePage(int number, const CObjectPtr& page) {
+    const auto added = m_annotations.find(number);
+    if (added == m_annotations.end()) return;
+    std::vector<CObjectPtr> annotations;
+    std::unordered_map<std::uint32_t, std::size_t> places; // by object number
+    std::unordered_map<std::u16string, std::size_t> names; // places as well
+    const auto put = [&](const CObjectPtr& annotation, std::size_t place) {
+        annotations.resize(std::max(annotations.size(), place + 1));
+        annotations[place] = annotation;
+        if (const std::uint32_t object = annotation.GetObjNumber()) places[object] = place;
+    };
+    const auto getName = [](const CObjectPtr& annotation) {
+        return PDF::CTextString(annotation["NM"].GetString()).GetUnicode();
+    };
+    for (const CObjectPtr& annotation : PDF::Elements(page["Annots"])) {
+        if (const std::u16string name = getName(annotation); !name.empty())
+            names.try_emplace(name, annotations.size());
+        put(annotation, annotations.size());
+    }
+
+    PDF::CObjectCopier copier(m_file, GetTarget());
+    copier.SetStore(false);
+    std::vector<PDF::CIndirectPtr> copies;
+    for (const CObjectPtr& source : added->second) {
+        const CObjectPtr annotation = CopyAnnotation(copier, source, page);
+        if (!annotation || places.contains(annotation.GetObjNumber())) continue;
+        copies.push_back(annotation.GetIndirect());
+        CObjectPtr oldPopup;
+        std::size_t place = annotations.size();
+        if (const auto same = names.find(getName(annotation)); same != names.end()) {
+            place = same->second;
+            oldPopup = annotations[place]["Popup"];
+        }
+        put(annotation, place);
+
+        const CObjectPtr popup = CopyAnnotation(copier, source["Popup"], page);
+        const auto old = places.find(oldPopup.GetObjNumber());
+        place = old != places.end() ? old->second : annotations.size();
+        if (popup && !places.contains(popup.GetObjNumber())) {
+            annotation.AddEntry("Popup", popup);
+            copies.push_back(popup.GetIndirect());
+            put(popup, place);
+        } else if (old != places.end()) {
+            annotations[place].Reset();
+        }
+    }
+
+    const CObjectPtr all = PDF::Make<PDF::CArrayObject>();
+    for (const CObjectPtr& annotation : annotations)
+        if (annotation) all.Add(annotation);
+    page.AddEntry("Annots", all);
+    for (const PDF::CIndirectPtr& copy : copies) copy->Store();
+}
+
+} // namespace FDF

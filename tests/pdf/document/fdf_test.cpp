@@ -1,0 +1,137 @@
+#include "pdf/document/fdf.h"
+
+#include "base/errorcodes.h"
+#include "base/streams/filestream.h"
+#include "base/unicode.h"
+#include "tests/errorrecorder.h"
+#include "tests/pdf/core/memoryfile.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <unistd.h>
+
+using namespace PDF;
+
+namespace {
+
+class FormData : public testing::Test {
+protected:
+    void SetUp() override {
+        m_folder = std::filesystem::temp_directory_path() / ("fdf" + std::to_string(getpid()));
+        std::filesystem::create_directory(m_folder);
+        Write("a.pdf", SpellFile({
+                           "<</Type/Catalog/Pages 2 0 R>>",
+                           "<</Kids[3 0 R 4 0 R]/Annots 5 0 R>>",
+                           "<</Parent 2 0 R/Annots 5 0 R>>",
+                           "<</Parent 2 0 R/Annots 5 0 R>>",
+                           "[6 0 R 7 0 R 8 0 R]",
+                           "<</Subtype/Text/NM(one)/Contents(old)/Popup 7 0 R>>",
+                           "<</Subtype/Popup/Parent 6 0 R>>",
+                           "<</Subtype/Link/Contents(link)>>",
+                       }));
+    }
+    void TearDown() override { std::filesystem::remove_all(m_folder); }
+
+    void Write(const std::string& name, const std::string& content) const {
+        std::ofstream(m_folder / name, std::ios::binary) << content;
+    }
+    // The objects of the file; the first is its FDF dictionary.
+    void WriteFDF(std::vector<std::string> objects) const {
+        objects.push_back("<</FDF 1 0 R>>");
+        std::string text = "%FDF-1.2\n";
+        for (std::size_t i = 0; i < objects.size(); ++i)
+            text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
+        Write("a.fdf", text + "trailer\n<</Root " + std::to_string(objects.size()) + " 0 R>>\n%%EOF\n");
+    }
+    bool Open(CDocument& document) const {
+        return document.Open(BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16((m_folder / "a.fdf").string()),
+                                                               BSE::FileMode::Read, nullptr));
+    }
+    // What its annotations say, and "popup" for each of those.
+    static std::string Describe(const CPage& page) {
+        std::string text;
+        for (const CObjectPtr& annotation : Elements(page.GetObject()["Annots"]))
+            text += (annotation["Subtype"].IsName("Popup")
+                         ? std::string("popup")
+                         : std::string(annotation["Contents"].GetString().GetBytes())) +
+                    ' ';
+        return text;
+    }
+
+    std::filesystem::path m_folder;
+};
+
+} // namespace
+
+TEST_F(FormData, BringsItsAnnotationsToTheDocumentThatItNames) {
+    WriteFDF({
+        "<</F(a.pdf)/Annots[2 0 R 3 0 R 4 0 R 5 0 R<</Subtype/Text/Page 0/Contents(direct)>>"
+        "<</Subtype/Text/Page 9/Contents(nowhere)>>]>>",
+        "<</Subtype/Text/Page 0/NM(one)/Contents(new)/Popup 3 0 R>>",
+        "<</Subtype/Popup/Page 0/Parent 2 0 R>>",
+        "<</Subtype/Text/Page 0/NM(two)/Contents(reply)/IRT 2 0 R>>",
+        "<</Subtype/Text/Page 1/NM<FEFF006F006E0065>/Contents(alone)>>",
+    });
+    CDocument document;
+    ASSERT_TRUE(Open(document));
+    ASSERT_EQ(document.GetPageCount(), 2);
+    const CObjectPtr first = document.GetPage(1).GetObject();
+    EXPECT_EQ(Describe(document.GetPage(1)), "new popup link reply direct ");
+    EXPECT_EQ(Describe(document.GetPage(2)), "alone link ") << "the old popup goes with its annotation";
+    const CObjectPtr annotation = first["Annots"][0];
+    EXPECT_EQ(annotation["P"], first);
+    EXPECT_FALSE(annotation["Page"]);
+    EXPECT_EQ(annotation["Popup"], first["Annots"][1]);
+    EXPECT_EQ(first["Annots"][1]["Parent"], annotation);
+    EXPECT_EQ(first["Annots"][3]["IRT"], annotation);
+
+    // The document lives on without the files.
+    std::filesystem::remove_all(m_folder);
+    const BSE::CByteStreamPtr stream = document.GetStream();
+    document.Close();
+    ASSERT_TRUE(document.Open(stream));
+    EXPECT_EQ(Describe(document.GetPage(2)), "alone link ");
+}
+
+TEST_F(FormData, FindsItsDocumentOrSaysWhyNot) {
+    const std::string path = (m_folder / "a.pdf").string();
+    Write("broken.pdf", "nothing");
+    const struct {
+        std::string name;
+        std::uint32_t error; // 0: it opens
+    } cases[] = {
+        {"(" + path + ")", 0},
+        {"<</Type/Filespec/UF(a.pdf)>>", 0},
+        {"(/C/Documents/a.pdf)", 0},
+        {"(C:\\\\Documents\\\\a.pdf)", 0},
+        {"(missing.pdf)", PDF_E_FILEOPEN},
+        {"(a.fdf)", PDF_E_FILEOPEN},
+        {"(/dev/zero)", PDF_E_FILEOPEN},
+        {"null", PDF_E_FILEOPEN},
+        {"(broken.pdf)", PDF_E_HEADER},
+    };
+    for (const auto& c : cases) {
+        WriteFDF({"<</F " + c.name + ">>"});
+        CErrorRecorder errors;
+        CDocument document(&errors);
+        EXPECT_EQ(Open(document), c.error == 0) << c.name;
+        EXPECT_EQ(errors.codes.empty() ? 0 : errors.codes.back(), c.error) << c.name;
+    }
+}
+
+TEST(FDFFiles, CanBeWritten) {
+    const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
+    FDF::CFile file;
+    ASSERT_TRUE(file.CreateFDF(memory));
+    const CIndirectPtr root = file.NewObject();
+    root.AddEntry("FDF", Make<CDictionaryObject>());
+    file.SetRoot(root);
+    ASSERT_TRUE(root->Store());
+    ASSERT_TRUE(file.Close());
+    EXPECT_EQ(ReadText(memory).substr(0, 9), "%FDF-1.2\n");
+    EXPECT_EQ(ReadText(memory).find("startxref"), std::string::npos);
+    ASSERT_TRUE(file.Open(memory));
+    EXPECT_TRUE(file.GetRoot()["FDF"].IsDictionary());
+}
