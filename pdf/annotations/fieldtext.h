@@ -23,6 +23,9 @@ public:
     [[nodiscard]] static std::u16string CleanUp(std::u16string_view text);
     CFieldText(ITextFont& font, std::u16string text);
 
+    // On one line, in font sizes.
+    [[nodiscard]] double GetTextWidth() const { return MakeLine(0, m_text.size()).width; }
+
     // In the middle of the box. Lines end only where the text says so.
     void DrawLine(CAPGenerator& content, const CRect& box, double fontSize, Quadding quadding) const;
     // From the top. Lines are broken between words, too. Above the first one some room is left, in font

@@ -8,6 +8,14 @@ namespace PDF {
 class CLineAnnotation final : public CMarkupAnnotation {
 public:
     using CMarkupAnnotation::CMarkupAnnotation;
+
+    // Its contents stand on the line or, when the position says so, above it; the offset moves them from
+    // there, along the line and across.
+    [[nodiscard]] bool HasCaption() const { return GetObject()["Cap"].GetBoolean(); }
+    [[nodiscard]] bool IsCaptionAbove() const { return GetObject()["CP"].IsName("Top"); }
+    [[nodiscard]] CPoint GetCaptionOffset() const {
+        return {GetObject()["CO"][0].GetReal(), GetObject()["CO"][1].GetReal()};
+    }
     bool CreateAppearance() override;
 };
 

@@ -23,6 +23,11 @@ TEST(Appearances, DrawWhatTheAnnotationSays) {
          "0 0 0 RG 0 3 m 0 15 l S 100 3 m 100 15 l S 0 13 m 100 13 l S"},
         {"Line/L[0 0 0 100]/LL -10", "0 0 0 RG 0 0 m 10 0 l S 0 100 m 10 100 l S 10 0 m 10 100 l S"},
         {"Line/L[100 0 0 0]/LE[/Butt/None]", "0 0 0 RG 100 0 m 0 0 l S 100 -3 m 100 3 l S"},
+        // The line makes room for its text.
+        {"Line/L[0 0 100 0]/Cap true/Contents(I)",
+         "0 0 0 RG 0 0 m 44.249 0 l S 55.751 0 m 100 0 l S 1 0 0 1 50 0 cm BT /F0 9 Tf "
+         "-1.251 -3.375 Td (I)Tj ET"},
+        {"Line/L[0 0 100 0]/Cap true/Contents<FEFF4E00>", "(can't be drawn)"},
         {"StrikeOut/C[1 0 0]/QuadPoints[0 12 50 12 0 0 50 0]", "1 0 0 RG 0 5.33333 m 50 5.33333 l S"},
         {"Link/Border[0 0 0]", "(none)"},
         {"Link/BS<</W 2/S/U>>", "2 w 0 0 0 RG 199 201 m 199 249 l S"}, // on a turned page
