@@ -233,6 +233,12 @@ CBorderStyle CAnnotation::GetBorderStyle() const {
     return {};
 }
 
+std::string CAnnotation::GetHighlighting() const {
+    const std::string_view mode = m_dictionary["H"].GetName();
+    const bool isKnown = mode.size() == 1 && std::string_view("NIOPT").find(mode) != std::string_view::npos;
+    return std::string(isKnown ? mode : "I");
+}
+
 CTextString CAnnotation::ReadText(const CObjectPtr& text) {
     if (!text.IsStream()) return CTextString(text.GetString());
     std::vector<unsigned char> bytes;

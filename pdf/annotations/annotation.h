@@ -63,6 +63,9 @@ public:
     // Of the class for the dictionary's subtype; null when it has none.
     [[nodiscard]] static CAnnotationPtr Create(CDocument& document, const CPage& page,
                                                const CObjectPtr& dictionary);
+    // Adds one to the page. What else it says is entered into its dictionary, then CreateAppearance draws it.
+    [[nodiscard]] static CAnnotationPtr CreateNew(CDocument& document, const CPage& page,
+                                                  std::string_view subtype, const CRect& rect);
     virtual ~CAnnotation() = default;
     CAnnotation(const CAnnotation&) = delete;
     CAnnotation& operator=(const CAnnotation&) = delete;
@@ -110,6 +113,14 @@ public:
     // No colour when there is none.
     [[nodiscard]] CColorValue GetColor() const;
     [[nodiscard]] CBorderStyle GetBorderStyle() const;
+    // Of links and widgets, while the mouse button is pressed: N none, I inverted, O outlined, P pushed in.
+    [[nodiscard]] std::string GetHighlighting() const;
+
+    // Moves and stretches what is drawn by points, and draws it anew; false when that can't be done. Lines
+    // keep their size: false, and nothing changed, for another one.
+    bool SetRect(const CRect& rect);
+    // Markup annotations show the colour at once.
+    virtual void SetColor(const CColorValue& color);
 
 protected:
     CAnnotation(CDocument& document, const CPage& page, const CObjectPtr& dictionary, AnnotationType type)

@@ -14,6 +14,8 @@ public:
     [[nodiscard]] CObjectPtr GetDestination() const {
         return GetAction() ? CObjectPtr() : GetObject()["Dest"];
     }
+    // The action that the link had before it was made one within the document.
+    [[nodiscard]] CObjectPtr GetURIAction() const { return GetObject()["PA"]; }
     bool CreateAppearance() override;
 };
 

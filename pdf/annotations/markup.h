@@ -25,6 +25,8 @@ public:
     [[nodiscard]] double GetOpacity() const; // 0 to 1
     [[nodiscard]] std::string GetIntent() const { return std::string(GetObject()["IT"].GetName()); }
 
+    void SetColor(const CColorValue& color) override;
+
 protected:
     // An appearance of its own size, whose upper left corner is that of the rectangle.
     bool SetIcon(const CObjectPtr& form);

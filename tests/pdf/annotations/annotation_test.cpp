@@ -1,4 +1,7 @@
+#include "base/numbertext.h"
 #include "tests/pdf/annotations/annotationfixture.h"
+
+#include <cstring>
 
 using namespace PDF;
 
@@ -99,6 +102,69 @@ TEST(Widgets, ShowTheStateOfTheirButton) {
                       std::string_view(c.entries).find("AP") != std::string_view::npos)
             << c.entries;
     }
+}
+
+TEST(Annotations, TakeTheirDrawingsAlongWhenTheyMove) {
+    const struct {
+        const char* annotation;
+        CRect rect;
+        const char* key; // where its points are afterwards
+        const char* points;
+    } cases[] = {
+        {"Ink/Rect[0 0 100 100]/InkList[[50 50 0 0]]", {0, 0, 200, 50}, "InkList", "100 25 0 0 "},
+        {"Highlight/Rect[0 0 100 100]/QuadPoints[10 20 20 20 10 10 20 10]",
+         {100, 100, 200, 200},
+         "QuadPoints",
+         "110 120 120 120 110 110 120 110 "},
+        {"Line/Rect[0 0 100 50]/L[5 5 95 45]", {10, 20, 110.5, 70}, "L", "15 25 105 65 "},
+        {"Line/Rect[0 0 100 50]/L[5 5 95 45]", {0, 0, 102, 50}, "L", "(refused)"},
+        {"Text/Rect[0 0 9 9]", {300, 300, 100, 100}, "Rect", "100 100 118 120 "},
+        {"Ink/Rect[5 0 5 9]/InkList[[5 1 5 2]]", {10, 0, 20, 9}, "InkList", "10 1 10 2 "}, // no width
+    };
+    for (const auto& c : cases) {
+        CFixture fixture("/Subtype/" + std::string(c.annotation));
+        std::string points = fixture.Get().SetRect(c.rect) ? "" : "(refused)";
+        CObjectPtr found = fixture.Get().GetObject()[c.key];
+        if (found[0].IsArray()) found = found[0];
+        char number[BSE::kNumberTextSize];
+        for (const CObjectPtr& value : Elements(points.empty() ? found : CObjectPtr()))
+            points.append(BSE::DoubleToText(value.GetReal(), number)) += ' ';
+        EXPECT_EQ(points, c.points) << c.annotation;
+    }
+}
+
+TEST(Annotations, RecolourTheirAppearances) {
+    const struct {
+        const char* color;
+        const char* content;
+        CColorValue newColor;
+        const char* expected;
+    } cases[] = {
+        {"[1 0 0]", "1 w 1.0 0 0 rg 1 0 0 RG (x) Tj", {0, 0, 1, .5}, "1 w 1.0 0 0 rg 0 0 1 0.5 K (x) Tj"},
+        {"[.5]", "0.5 0.5 0.5 rg f", {1}, "1 g f"},
+        {"[1 0 0]", "0 g f 1 0 0 rg f", {1}, "0 g f 1 0 0 rg f"}, // the colour of something else
+    };
+    for (const auto& c : cases) {
+        const std::string form = "<</Length " + std::to_string(std::strlen(c.content)) +
+                                 "/BBox[0 0 9 9]>>\nstream\n" + c.content + "\nendstream";
+        CFixture fixture("/Subtype/Square/AP<</N 5 0 R>>/C" + std::string(c.color), "", {form});
+        fixture.Get().SetColor(c.newColor);
+        EXPECT_EQ(fixture.Get().GetColor(), c.newColor);
+        EXPECT_EQ(ReadText(fixture.Get().GetAppearanceStream().GetDecodedStream()), c.expected);
+        EXPECT_TRUE(fixture.Get().GetAppearanceStream()["BBox"]) << c.expected;
+    }
+}
+
+TEST(Annotations, CanBeAddedToAPage) {
+    CDocument document;
+    ASSERT_TRUE(document.Open(MakeMemory(SpellFile({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]>>",
+                                                    "<</Parent 2 0 R/Annots[<</Subtype/Link>>]>>"}))));
+    const CPage page = document.GetPage(1);
+    const CAnnotationPtr square = CAnnotation::CreateNew(document, page, "Square", {0, 0, 9, 9});
+    EXPECT_TRUE(square->IsPrinted());
+    EXPECT_TRUE(square->CreateAppearance());
+    EXPECT_EQ(page.GetObject()["Annots"][1], square->GetObject());
+    EXPECT_EQ(square->GetObject()["P"], page.GetObject());
 }
 
 } // namespace

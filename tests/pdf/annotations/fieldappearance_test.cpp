@@ -80,7 +80,8 @@ TEST(FreeText, StandsInItsPartOfTheRectangle) {
         {"/Rotate 90/Border[0 0 0]", "1 0 0 RG 0 0 100 20 re n 0 1 -1 0 100 0 cm BT 1 0 0 rg /F0 10 Tf 1.95 "
                                      "90.5 Td (Wi)Tj 0 -11.5 TD (de)Tj ET"},
         // As wide as the text: without margins nothing is lost.
-        {"/RD[0 0 77 0]/Border[0 0 0]", "1 0 0 RG 0 0 23 20 re n BT 1 0 0 rg /F0 10 Tf 0 10.5 TD (Wide)Tj ET"},
+        {"/RD[0 0 77 0]/Border[0 0 0]",
+         "1 0 0 RG 0 0 23 20 re n BT 1 0 0 rg /F0 10 Tf 0 10.5 TD (Wide)Tj ET"},
     };
     for (const auto& c : cases) {
         CFixture fixture("/Rect[0 0 100 20]/Subtype/FreeText/Contents(Wide)/DA(1 0 0 rg/F 10 Tf)" +
