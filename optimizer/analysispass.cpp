@@ -98,11 +98,19 @@ bool CAnalysisPass::CompleteAppearance(CAnnotation& annotation) {
         if (widget.GetFieldType() == FieldType::Signature) return true;
         isOutdated |= widget.HasVariableText() && m_document.GetAcroForm()["NeedAppearances"].GetBoolean();
     }
-    if (!isOutdated || annotation.IsPopup() || annotation.CreateAppearance()) return true;
+    if (!isOutdated || annotation.IsPopup() || CreateAppearance(annotation)) return true;
     BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", "Unable to create appearance stream for %s, obj %d.",
                kind, annotation.GetObject().GetObjNumber());
     BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
     return false;
+}
+
+// A small file can have thousands of widgets for one field with a huge value. No real form comes near this.
+bool CAnalysisPass::CreateAppearance(CAnnotation& annotation) {
+    constexpr std::size_t kMost = 20'000'000;
+    if (annotation.IsWidget() && m_drawnAgain <= kMost)
+        m_drawnAgain += static_cast<const CWidgetAnnotation&>(annotation).GetSharedSize();
+    return !(annotation.IsWidget() && m_drawnAgain > kMost) && annotation.CreateAppearance();
 }
 
 void CAnalysisPass::AnalyzeAppearance(const CAnnotation& annotation, const CObjectPtr& appearance,

@@ -42,6 +42,7 @@ private:
     [[nodiscard]] bool IsFlattened(const CAnnotation& annotation) const;
     // False, and reported, when nothing can draw it.
     [[nodiscard]] bool CompleteAppearance(CAnnotation& annotation);
+    [[nodiscard]] bool CreateAppearance(CAnnotation& annotation);
     void AnalyzeAppearance(const CAnnotation& annotation, const CObjectPtr& appearance,
                            const CContentPlace& place);
     void KeepFormFonts();
@@ -50,6 +51,7 @@ private:
     const CAnalysisPurpose& m_purpose;
     BSE::IErrorContext* m_errors;
     CContentAnalysis m_content;
+    std::size_t m_drawnAgain = 0; // of the values of fields, see CWidgetAnnotation::GetSharedSize
 };
 
 } // namespace PDF

@@ -112,3 +112,13 @@ TEST(PageAnnotations, StayAliveWhenNothingDrawsThem) {
     EXPECT_EQ(form["Fields"][0]["Kids"][0], saved.GetPage(1)["Annots"][0]);
     EXPECT_FALSE(form["XFA"]);
 }
+
+// A small file can ask for the same work thousands of times.
+TEST(PageAnnotations, AreNotAllDrawnWhenTheyShareAHugeField) {
+    const std::string widget = "<</Subtype/Widget/Rect[0 0 9 9]/Parent 4 0 R>>";
+    CSaved saved(
+        {"/Annots[" + widget + widget + widget + "]"},
+        {"<</FT/Ch/Ff 131072/V(x)/Opt[(" + std::string(8'000'000, 'o') + ")]>>"},
+        [](COptions& options) { options.strip = kAllAnnotations; }, "/AcroForm<</Fields[4 0 R]>>");
+    EXPECT_EQ(saved.GetPage(1)["Annots"].GetSize(), 1);
+}
