@@ -199,7 +199,8 @@ void CContentParser::ChangeExtGStateEntry(std::string_view key, const CObjectPtr
     } else if (key == "FL") {
         SetFlatness(m_state.flatness = value.GetReal());
     } else if (key == "Font") {
-        if (CFont* font = FindFont(value[0])) ChangeFont(font, value[1].GetReal());
+        CFont* font = FindFont(value[0]);
+        if (font && !font->IsCIDFont()) ChangeFont(font, value[1].GetReal());
     } else {
         m_state.EditRare().Apply(key, value);
     }

@@ -27,7 +27,8 @@ std::string MakeDocument(const std::string& content, const std::string& pageEntr
         "<</Type/Page/MediaBox[0 0 100 100]/Contents 4 0 R" + pageEntries +
             "/Resources<</XObject<</X 5 0 R/Form 8 0 R/Bare 9 0 R>>/Font<</A 6 0 R/B 7 0 R/Glyphs 10 0 R>>"
             "/Pattern<</Tiles 12 0 R>>/Properties<</Off 14 0 R>>"
-            "/ExtGState<</Mask<</SMask<</G 13 0 R>>>>/TextB<</Font[7 0 R 1]>>>>>>>>",
+            "/ExtGState<</Mask<</SMask<</G 13 0 R>>>>/TextB<</Font[7 0 R 1]>>"
+            "/NoText<</Font[<</Subtype/CIDFontType2>> 1]>>>>>>>>",
         Stream("", content),
         Stream("/Subtype/Image/Width 20/Height 10/BitsPerComponent 8/ColorSpace/DeviceGray/Mask 16 0 R",
                std::string(200, 'x')),
@@ -123,7 +124,7 @@ TEST(Analysis, FindsTextWhereverItIsShown) {
     };
     for (const auto& [content, usedOfA, usedOfB] : {
              Case{"BT /A 1 Tf (xy) Tj [(z) 5 (y)] TJ /B 1 Tf ET", "xyz", ""},
-             Case{"BT /A 1 Tf /TextB gs (x) Tj ET", "", "x"},
+             Case{"BT /A 1 Tf /TextB gs /NoText gs (x) Tj ET", "", "x"},
              Case{"BT /A 1 Tf q /B 1 Tf (x) Tj Q (y) Tj ET", "y", "x"},
              Case{"/OC /Off BDC BT /A 1 Tf 3 Tr (x) Tj ET EMC", "x", "none"},
              Case{"/Form Do", "none", "b"},
