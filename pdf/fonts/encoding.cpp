@@ -34,9 +34,15 @@ bool IsUnnamed(std::string_view glyph) {
 // Nothing for glyphs that say nothing about their character.
 std::optional<char16_t> FindCharacter(std::string_view glyph) {
     if (const auto place = FindGlyphName(glyph)) return kGlyphList[*place].character;
-    const char32_t character = GetGlyphCharacter(glyph);
-    if (character == 0 || character > 0xFFFF) return std::nullopt;
-    return static_cast<char16_t>(character);
+    if (const char32_t character = GetGlyphCharacter(glyph); character != 0 && character <= 0xFFFF)
+        return static_cast<char16_t>(character);
+    // "three.oldstyle" is another shape of "three", and "f_i" the ligature "fi".
+    if (const std::size_t suffix = glyph.find('.'); suffix != glyph.npos && suffix != 0)
+        return FindCharacter(glyph.substr(0, suffix));
+    if (glyph.find('_') == glyph.npos || glyph.find_first_not_of("fil_") != glyph.npos) return std::nullopt;
+    std::string letters(glyph);
+    std::erase(letters, '_');
+    return FindCharacter(letters);
 }
 
 char16_t GetStandardCharacter(int code) {

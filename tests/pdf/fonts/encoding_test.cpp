@@ -48,6 +48,8 @@ TEST(Differences, GiveCodesTheCharactersThatTheirNamesMean) {
         {"<</Differences[300/a 65/B]>>", 65, u'B'},
         {"<</BaseEncoding/MacRomanEncoding/Differences[65/B]>>", 0x80, u'\u00C4'},
         {"<</Differences[1/uni20AC]>>", 1, u'\u20AC'},
+        {"<</Differences[66/a.sc]>>", 66, u'a'},
+        {"<</Differences[66/f_f_i]>>", 66, u'\uFB03'},
         {"<</Differences[1/G65/G66]>>", 2, u'B'},         // decimal codes
         {"<</Differences[1/G65/G4A]>>", 1, u'e'},         // hexadecimal ones
         {"<</Differences[65/fi/q1]>>", 65, u'A'},         // numbered with two letters
