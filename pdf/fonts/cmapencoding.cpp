@@ -11,7 +11,8 @@ namespace {
 
 // Predefined CMaps build on each other in three steps at most.
 constexpr int kLongestChain = 8;
-// Real files have one or two; each costs time for every unknown code.
+// Real files have a few of each; all cost time for every code that is read.
+constexpr std::size_t kMostCodeSpaces = 64;
 constexpr std::size_t kMostUndefinedRanges = 256;
 
 std::uint32_t ReadCodeValue(std::string_view bytes) {
@@ -78,7 +79,8 @@ private:
             }
             const bool isCode = length >= 1 && length <= kLongestCode && first <= last;
             if (isCodeSpace) {
-                if (isCode) m_map.codeSpaces.push_back({length, first, last});
+                if (isCode && m_map.codeSpaces.size() < kMostCodeSpaces)
+                    m_map.codeSpaces.push_back({length, first, last});
                 continue;
             }
             if (!m_scanner.NextToken() || m_scanner.GetType() != PS::TTokenType::Integer) break;

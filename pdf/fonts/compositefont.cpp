@@ -6,13 +6,14 @@
 #include "platform/textencoding.h"
 
 #include <algorithm>
+#include <map>
 
 namespace PDF {
 namespace {
 
 constexpr std::uint32_t kMostCIDs = 0x10000;
-// Enough for every CID to be listed some dozens of times.
-constexpr std::uint32_t kMostListedCIDs = 64 * kMostCIDs;
+// Enough for every CID to be listed a dozen times.
+constexpr std::uint32_t kMostListedCIDs = 12 * kMostCIDs;
 
 // In the order in which they are tried.
 constexpr std::pair<std::string_view, int> kCodePages[] = {
@@ -27,25 +28,30 @@ std::optional<std::u16string> DecodeCodePage(int codePage, std::string_view text
 
 // ISO 32000-1, 9.7.4.3: "first [value ...]" or "first last value". A value has so many numbers, of which the
 // first is wanted. What is listed again replaces what stood before.
-void CCIDFont::CMetrics::Read(const CObjectPtr& array, int numbers) {
+CCIDFont::CMetrics::CMetrics(const CObjectPtr& array, int numbers, double absent) : m_mean(absent) {
+    std::map<std::uint32_t, double> runs{{0, absent}};
     double sum = 0;
     std::uint32_t count = 0;
     const auto set = [&](std::int64_t first, std::int64_t last, double value) {
         first = std::max<std::int64_t>(first, 0);
         last = std::min<std::int64_t>(last, kMostCIDs - 1);
         if (first > last) return;
-        if (values.size() <= static_cast<std::size_t>(last))
-            values.resize(static_cast<std::size_t>(last) + 1, absent);
-        std::fill(values.begin() + first, values.begin() + last + 1, value);
-        sum += value * static_cast<double>(last - first + 1);
-        count += static_cast<std::uint32_t>(last - first + 1);
+        const auto start = static_cast<std::uint32_t>(first);
+        const auto end = static_cast<std::uint32_t>(last + 1);
+        const auto next = runs.upper_bound(end);
+        const double after = std::prev(next)->second;
+        runs.erase(runs.lower_bound(start), next);
+        runs.emplace_hint(next, start, value);
+        runs.emplace_hint(next, end, after);
+        sum += value * (end - start);
+        count += end - start;
     };
     const int size = array.IsArray() ? array.GetSize() : 0;
     for (int i = 0; i < size && count < kMostListedCIDs;) {
         const std::int64_t first = array[i].GetInteger();
         const CObjectPtr next = array[i + 1];
         if (next.IsArray()) {
-            const int listed = (next.GetSize() + numbers - 1) / numbers;
+            const int listed = first >= 0 ? (next.GetSize() + numbers - 1) / numbers : 0;
             for (int k = 0; k < listed && first + k < kMostCIDs; ++k)
                 set(first + k, first + k, next[k * numbers].GetReal());
             i += 2;
@@ -54,14 +60,25 @@ void CCIDFont::CMetrics::Read(const CObjectPtr& array, int numbers) {
             i += 2 + numbers;
         }
     }
-    if (count > 0) mean = sum / count;
+    if (count > 0) m_mean = sum / count;
+    m_runs.assign(runs.begin(), runs.end());
+}
+
+double CCIDFont::CMetrics::Get(std::uint32_t cid) const {
+    if (cid < m_values.size()) return m_values[cid];
+    const auto next = std::ranges::upper_bound(m_runs, cid, {}, &std::pair<std::uint32_t, double>::first);
+    return std::prev(next)->second;
+}
+
+std::span<double> CCIDFont::CMetrics::GetValues(std::uint32_t count) {
+    m_values.reserve(count);
+    for (auto cid = static_cast<std::uint32_t>(m_values.size()); cid < count; ++cid)
+        m_values.push_back(Get(cid));
+    return std::span(m_values).first(count);
 }
 
 CCIDFont::CMetrics& CCIDFont::LoadWidths() const {
-    if (!m_widths) {
-        m_widths.emplace().absent = GetObject()["DW"].GetReal(1000);
-        m_widths->Read(GetObject()["W"], 1);
-    }
+    if (!m_widths) m_widths.emplace(GetObject()["W"], 1, GetObject()["DW"].GetReal(1000));
     return *m_widths;
 }
 
@@ -70,23 +87,18 @@ double CCIDFont::GetWidth(std::uint32_t cid) const {
 }
 
 double CCIDFont::GetVerticalWidth(std::uint32_t cid) const {
-    if (!m_verticalWidths) {
-        m_verticalWidths.emplace().absent = GetObject()["DW2"][1].GetReal(-1000);
-        m_verticalWidths->Read(GetObject()["W2"], 3);
-    }
+    if (!m_verticalWidths)
+        m_verticalWidths.emplace(GetObject()["W2"], 3, GetObject()["DW2"][1].GetReal(-1000));
     return m_verticalWidths->Get(cid);
 }
 
 std::span<double> CCIDFont::GetWidths() {
-    CMetrics& widths = LoadWidths();
-    const std::uint32_t count = GetCodeCount();
-    if (widths.values.size() < count) widths.values.resize(count, widths.absent);
-    return std::span(widths.values).first(count);
+    return LoadWidths().GetValues(GetCodeCount());
 }
 
 double CCIDFont::FindSpaceWidth() const {
-    const CMetrics& widths = LoadWidths();
-    return widths.mean != 0 ? widths.mean : widths.absent;
+    const double mean = LoadWidths().GetMean();
+    return mean != 0 ? mean : GetObject()["DW"].GetReal(1000);
 }
 
 std::uint32_t CCIDFont::GetCodeCount() const {

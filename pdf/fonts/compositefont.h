@@ -23,16 +23,23 @@ public:
                                                           std::uint32_t codes) const override;
 
 private:
-    // Widths by CID, up to the last that the font lists.
-    struct CMetrics {
-        std::vector<double> values;
-        double absent = 0; // of CIDs that aren't listed
-        double mean = 0;   // of those that are
+    // Widths by CID. A file with many fonts can say of each that all CIDs have a width, so only runs are
+    // kept.
+    class CMetrics {
+    public:
+        // `absent` is for CIDs that the array doesn't list.
+        CMetrics(const CObjectPtr& array, int numbers, double absent);
 
-        void Read(const CObjectPtr& array, int numbers);
-        [[nodiscard]] double Get(std::uint32_t cid) const {
-            return cid < values.size() ? values[cid] : absent;
-        }
+        [[nodiscard]] double Get(std::uint32_t cid) const;
+        // One for each CID below `count`, to be changed.
+        [[nodiscard]] std::span<double> GetValues(std::uint32_t count);
+        [[nodiscard]] double GetMean() const { return m_mean; }
+
+    private:
+        // The width from one CID to the next run; the first begins with CID 0.
+        std::vector<std::pair<std::uint32_t, double>> m_runs;
+        std::vector<double> m_values; // take the place of the runs once somebody wants to change them
+        double m_mean;                // of the CIDs that are listed, else `absent`
     };
 
     [[nodiscard]] double FindSpaceWidth() const override;

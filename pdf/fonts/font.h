@@ -49,8 +49,6 @@ public:
     // Edits go through here, those of its CID font through GetDescendant: equal dictionaries in several
     // places share one font, and all of them must change. An empty value deletes the entry.
     void SetEntry(std::string_view key, const CObjectPtr& value);
-    // From now on another dictionary speaks for the font. What has been found out about this one stays.
-    void SetObject(const CObjectPtr& dictionary) { m_objects = {dictionary}; }
     // A further dictionary, equal to the first.
     void AddObject(const CObjectPtr& dictionary) { m_objects.push_back(dictionary); }
 

@@ -18,8 +18,6 @@ public:
     explicit CFontFile(CObjectPtr object) : m_object(std::move(object)) {}
 
     [[nodiscard]] const CObjectPtr& GetObject() const { return m_object; }
-    // The program belongs into another stream from now on.
-    void SetObject(const CObjectPtr& object) { m_object = object; }
 
     // Null when it can't be read; it must stay in its stream as it is then.
     [[nodiscard]] CFontProgram* GetProgram();
@@ -57,8 +55,6 @@ public:
     CFontDescriptor(CObjectPtr object, CFontFile* file) : m_object(std::move(object)), m_file(file) {}
 
     [[nodiscard]] const CObjectPtr& GetObject() const { return m_object; }
-    // A copy of the dictionary, which this font alone uses.
-    void SetObject(const CObjectPtr& object) { m_object = object; }
 
     // See FontFlag.
     [[nodiscard]] unsigned GetFlags() const;

@@ -156,7 +156,7 @@ private:
     std::unique_ptr<CToUnicode> m_map;
     bool m_isContradictory = false;
     // Ranges cost a few bytes in the file and up to 65,536 steps here; no font needs more than some.
-    int m_stepsLeft = 0x100000;
+    int m_stepsLeft = 0x20000;
 };
 
 std::unique_ptr<CToUnicode> CToUnicode::Read(const CObjectPtr& object, const CEncoding& encoding) {
