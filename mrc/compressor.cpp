@@ -50,7 +50,8 @@ std::optional<COCRImage> ReadMask(CImage& page) {
     if (format.width == page.format.width && format.height == page.format.height &&
         format.samplesPerPixel == 1 && format.bitsPerSample == 1)
         raster = ReadRaster(*mask);
-    if (!raster) BSE::Trace(BSE::TraceSeverity::Information, "TIFF Compress", "Mask from input file not valid.");
+    if (!raster)
+        BSE::Trace(BSE::TraceSeverity::Information, "TIFF Compress", "Mask from input file not valid.");
     return raster;
 }
 
@@ -141,34 +142,32 @@ bool CDocumentCompressor::WriteLayers(CPage& to, CPage& from, COCRImage page,
 
     std::optional<COCRImage> mask = ReadMask(from);
     if (!mask) mask = CreateMask(page, m_parameters.maskThreshold);
-    CSegmentationInfo info = Segment(page, std::move(*mask), blockSize);
+    const CSegmentationInfo info = Segment(page, *mask, blockSize);
     const auto samples = BSE::MakeObject<BSE::CBufferStream>();
     samples->GetBuffer() = std::move(page.pixels);
-    const auto addLayer = [&](std::uint32_t number, CSegmentationFilter::Layer side) {
+    const auto addLayer = [&](std::uint32_t number, const CSegmentationInfo::CLayer& pixels) {
         const auto layer = layers.CreateLayer(number, 1);
         layer->format.width = geometry.width;
         layer->format.height = geometry.height;
         layer->format.resolutionX = resolutionX * geometry.width / from.format.width;
         layer->format.resolutionY = resolutionY * geometry.height / from.format.height;
         layer->format.orientation = from.format.orientation;
-        BSE::CByteStreamPtr pixels = BSE::MakeObject<CSegmentationFilter>(samples, info, side);
-        if (geometry.IsReduced()) pixels = BSE::MakeObject<CResampleFilter>(pixels, geometry);
-        layer->SetSamples(pixels);
+        BSE::CByteStreamPtr rows = BSE::MakeObject<CSegmentationFilter>(samples, info, pixels);
+        if (geometry.IsReduced()) rows = BSE::MakeObject<CResampleFilter>(rows, geometry);
+        layer->SetSamples(rows);
         SetCoding(*layer, m_parameters.layers, Compression::LZW);
         return layers.Add(layer);
     };
-    if (!addLayer(3, CSegmentationFilter::Layer::Foreground))
-        return Fail("Couldn't write the first foreground layer.");
-    if (!addLayer(1, CSegmentationFilter::Layer::Background))
-        return Fail("Couldn't write the background layer.");
+    if (!addLayer(3, info.foreground)) return Fail("Couldn't write the first foreground layer.");
+    if (!addLayer(1, info.background)) return Fail("Couldn't write the background layer.");
 
     to.format.newSubfileType = kMaskOfLayers;
     to.format.imageLayer = {2, 1};
     to.format.photometric = Photometric::Mask;
     to.format.orientation = from.format.orientation;
-    info.mask.resolutionX = resolutionX;
-    info.mask.resolutionY = resolutionY;
-    SetRaster(to, std::move(info.mask));
+    mask->resolutionX = resolutionX;
+    mask->resolutionY = resolutionY;
+    SetRaster(to, std::move(*mask));
     SetCoding(to, m_parameters[ColorModel::Bitonal], Compression::Group4);
     const BSE::CByteStreamPtr xml = from.GetTag(kOCRXml), xmp = from.GetXMP();
     const bool isWritten = (!xml || to.SetTag(kOCRXml, Type::Ascii, xml)) && (!xmp || to.SetXMP(xmp)) &&

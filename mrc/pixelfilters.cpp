@@ -17,30 +17,29 @@ std::uint32_t Reduce(std::uint32_t size, std::uint32_t sixteenths) {
 
 } // namespace
 
-CSegmentationFilter::CSegmentationFilter(BSE::CByteStreamPtr page, const CSegmentationInfo& info, Layer layer)
+CSegmentationFilter::CSegmentationFilter(BSE::CByteStreamPtr page, const CSegmentationInfo& info,
+                                         const CSegmentationInfo::CLayer& layer)
     : CSampleStream(std::move(page), std::uint64_t{info.width} * info.samplesPerPixel, info.height),
       m_info(info), m_layer(layer), m_fill(m_rowSize) {}
 
 void CSegmentationFilter::PrepareFill() {
     const std::size_t samples = m_info.samplesPerPixel;
-    const auto& colors = m_layer == Layer::Foreground ? m_info.foreground : m_info.background;
     const unsigned char* color =
-        &colors[std::size_t{GetRow() / m_info.blockSize} * m_info.GetBlocksPerRow() * samples];
+        &m_layer.colors[std::size_t{GetRow() / m_info.blockSize} * m_info.GetBlocksPerRow() * samples];
     for (std::uint32_t x = 0; x < m_info.width; ++x) {
         std::copy_n(color, samples, &m_fill[x * samples]);
         if ((x + 1) % m_info.blockSize == 0) color += samples;
     }
 }
 
-// Most bytes of a mask stand for eight pixels of the same kind.
+// Most bytes stand for eight pixels of the same kind.
 bool CSegmentationFilter::ReadRow(unsigned char* to) {
     if (m_input->ReadAll(to, m_rowSize) != m_rowSize) return false;
     if (GetRow() % m_info.blockSize == 0) PrepareFill();
     const std::size_t samples = m_info.samplesPerPixel;
-    const unsigned char* mask = m_info.mask.GetRow(GetRow());
-    const unsigned char kept = m_layer == Layer::Foreground ? 0 : 0xFF;
-    for (std::uint32_t x = 0; x < m_info.width; x += 8, ++mask) {
-        const auto holes = static_cast<unsigned char>(*mask ^ kept);
+    const unsigned char* own = m_layer.pixels.GetRow(GetRow());
+    for (std::uint32_t x = 0; x < m_info.width; x += 8, ++own) {
+        const auto holes = static_cast<unsigned char>(~*own);
         if (holes == 0) continue;
         const std::uint32_t count = std::min(m_info.width - x, 8u);
         const std::size_t position = x * samples;

@@ -11,12 +11,11 @@
 
 namespace TIFF {
 
-// One layer of a page of 8-bit samples, at the page's size. Where the other layer shows, it has the colour of
-// the block, which costs next to nothing. The segmentation must outlive the filter.
+// One layer at the page's size. Segmentation and layer must outlive the filter.
 class CSegmentationFilter final : public BSE::CSampleStream {
 public:
-    enum class Layer { Foreground, Background };
-    CSegmentationFilter(BSE::CByteStreamPtr page, const CSegmentationInfo& info, Layer layer);
+    CSegmentationFilter(BSE::CByteStreamPtr page, const CSegmentationInfo& info,
+                        const CSegmentationInfo::CLayer& layer);
 
 protected:
     bool ReadRow(unsigned char* to) override;
@@ -25,7 +24,7 @@ private:
     void PrepareFill();
 
     const CSegmentationInfo& m_info;
-    Layer m_layer;
+    const CSegmentationInfo::CLayer& m_layer;
     std::vector<unsigned char> m_fill; // a row of the colours of the present blocks
 };
 

@@ -46,11 +46,54 @@ struct CSum {
         for (std::size_t i = 0; i < samples; ++i) colors[i] += pixel[i];
         ++count;
     }
-    void Write(unsigned char* to, std::size_t samples, const CColor& substitute) const {
-        for (std::size_t i = 0; i < samples; ++i)
-            to[i] = count > 0 ? static_cast<unsigned char>(colors[i] / count) : substitute[i];
-    }
 };
+
+// The pixels of a block, by what they are.
+enum Kind { kInk, kInkEdge, kPaperEdge, kPaper };
+using CBlockSums = std::array<CSum, 4>;
+
+// Of the first kind that the block has.
+void WriteMean(unsigned char* to, std::size_t samples, const CSum& sure, const CSum& edge,
+               const CColor& substitute) {
+    const CSum& sum = sure.count > 0 ? sure : edge;
+    for (std::size_t i = 0; i < samples; ++i)
+        to[i] = sum.count > 0 ? static_cast<unsigned char>(sum.colors[i] / sum.count) : substitute[i];
+}
+
+COCRImage Invert(COCRImage bits) {
+    for (unsigned char& byte : bits.pixels) byte = static_cast<unsigned char>(~byte);
+    return bits;
+}
+
+// Leaves the bits whose neighbours are all set. Beyond the edges everything counts as set.
+COCRImage Erode(const COCRImage& bits) {
+    const std::size_t size = bits.GetRowSize();
+    COCRImage rows = bits;
+    const unsigned padding = 0xFF >> ((bits.width - 1) % 8 + 1);
+    for (std::size_t y = 0; y < bits.height; ++y) {
+        unsigned char* const row = rows.GetRow(y);
+        row[size - 1] |= static_cast<unsigned char>(padding);
+        unsigned before = 1;
+        for (std::size_t x = 0; x < size; ++x) {
+            const unsigned byte = row[x];
+            const unsigned after = x + 1 < size ? row[x + 1] >> 7 : 1;
+            row[x] = static_cast<unsigned char>(byte & (byte >> 1 | before << 7) & (byte << 1 | after));
+            before = byte & 1;
+        }
+    }
+    COCRImage eroded = rows;
+    for (std::size_t y = 0; y < bits.height; ++y) {
+        const unsigned char* const above = rows.GetRow(y > 0 ? y - 1 : y);
+        const unsigned char* const below = rows.GetRow(y + 1 < bits.height ? y + 1 : y);
+        unsigned char* const row = eroded.GetRow(y);
+        for (std::size_t x = 0; x < size; ++x) row[x] &= above[x] & below[x];
+    }
+    return eroded;
+}
+
+bool HasBit(const unsigned char* row, std::uint32_t x) {
+    return (row[x / 8] >> (7 - x % 8) & 1) != 0;
+}
 
 } // namespace
 
@@ -71,35 +114,43 @@ COCRImage CreateMask(const COCRImage& page, std::int32_t threshold) {
     return mask;
 }
 
-CSegmentationInfo Segment(const COCRImage& page, COCRImage mask, std::uint32_t blockSize) {
+CSegmentationInfo Segment(const COCRImage& page, const COCRImage& mask, std::uint32_t blockSize) {
     CSegmentationInfo info;
     info.width = page.width;
     info.height = page.height;
     info.samplesPerPixel = page.bitsPerPixel / 8;
     info.blockSize = blockSize;
-    info.mask = std::move(mask);
+    info.foreground.pixels = Erode(Invert(mask));
+    info.background.pixels = Erode(Erode(mask));
     const std::size_t samples = info.samplesPerPixel;
     const std::size_t blocksPerRow = info.GetBlocksPerRow();
-    info.foreground.resize(blocksPerRow * info.GetBlockRows() * samples);
-    info.background.resize(info.foreground.size());
+    info.foreground.colors.resize(blocksPerRow * info.GetBlockRows() * samples);
+    info.background.colors.resize(info.foreground.colors.size());
 
     const auto [darkest, brightest] = FindRange(page);
-    std::vector<std::array<CSum, 2>> sums(blocksPerRow); // foreground and background
+    std::vector<CBlockSums> sums(blocksPerRow);
     for (std::uint32_t y = 0; y < page.height; ++y) {
         const unsigned char* pixel = page.GetRow(y);
-        const unsigned char* const bits = info.mask.GetRow(y);
+        const unsigned char* const ink = info.foreground.pixels.GetRow(y);
+        const unsigned char* const paper = info.background.pixels.GetRow(y);
         for (std::uint32_t x = 0, block = 0; x < page.width; ++block)
             for (const std::uint32_t end = std::min(page.width, x + blockSize); x < end;
-                 ++x, pixel += samples)
-                sums[block][bits[x / 8] >> (7 - x % 8) & 1].Add(pixel, samples);
+                 ++x, pixel += samples) {
+                const Kind kind = HasBit(paper, x)            ? kPaper
+                                  : HasBit(ink, x)            ? kInk
+                                  : HasBit(mask.GetRow(y), x) ? kPaperEdge
+                                                              : kInkEdge;
+                sums[block][kind].Add(pixel, samples);
+            }
         if ((y + 1) % blockSize != 0 && y + 1 < page.height) continue;
-        const std::size_t row = y / blockSize * blocksPerRow;
-        for (std::size_t block = 0; block < blocksPerRow; ++block) {
-            const std::size_t position = (row + block) * samples;
-            sums[block][0].Write(&info.foreground[position], samples, darkest);
-            sums[block][1].Write(&info.background[position], samples, brightest);
+        std::size_t position = y / blockSize * blocksPerRow * samples;
+        for (const CBlockSums& block : sums) {
+            WriteMean(&info.foreground.colors[position], samples, block[kInk], block[kInkEdge], darkest);
+            WriteMean(&info.background.colors[position], samples, block[kPaper], block[kPaperEdge],
+                      brightest);
+            position += samples;
         }
-        std::ranges::fill(sums, std::array<CSum, 2>{});
+        std::ranges::fill(sums, CBlockSums{});
     }
     return info;
 }

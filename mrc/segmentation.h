@@ -1,4 +1,4 @@
-// Says for each pixel of a page whether it belongs to the foreground or to the background.
+// Divides the pixels of a page between foreground and background.
 #pragma once
 
 #include "mrc/analysis/bitmap.h"
@@ -8,17 +8,23 @@
 
 namespace TIFF {
 
-// The mask, and what fills the holes that each layer has where the other one shows: a colour for each square
-// block.
+// How a page of 8-bit samples is split. Scanners blur the edges of letters: pixels there are neither ink nor
+// paper, and would leave a shadow around the letters and make them pale. So each layer keeps only those that
+// are surely its own. Colours of their surroundings, one for each square block, fill the rest.
 struct CSegmentationInfo {
+    struct CLayer {
+        COCRImage pixels; // one bit for each: 1 where it is the layer's own
+        // Blocks row by row, with samplesPerPixel bytes each. The last ones of a row and of the page may be
+        // cut.
+        std::vector<unsigned char> colors;
+    };
+
     std::uint32_t width = 0;
     std::uint32_t height = 0;
-    std::uint32_t samplesPerPixel = 0; // 1 or 3, of 8 bits
+    std::uint32_t samplesPerPixel = 0; // 1 or 3
     std::uint32_t blockSize = 0;
-    // Blocks row by row, with samplesPerPixel bytes each. The last ones of a row and of the page may be cut.
-    std::vector<unsigned char> foreground;
-    std::vector<unsigned char> background;
-    COCRImage mask; // one bit a pixel: 0 for the foreground, 1 for the background
+    CLayer foreground;
+    CLayer background;
 
     [[nodiscard]] std::uint32_t GetBlocksPerRow() const { return (width + blockSize - 1) / blockSize; }
     [[nodiscard]] std::uint32_t GetBlockRows() const { return (height + blockSize - 1) / blockSize; }
@@ -28,8 +34,9 @@ struct CSegmentationInfo {
 // between the darkest and the brightest.
 [[nodiscard]] COCRImage CreateMask(const COCRImage& page, std::int32_t threshold);
 
-// Splits the page by its mask: each colour is the mean of the layer's own pixels in the block. Where a block
-// has none, the darkest or the brightest colour of the page stands in.
-[[nodiscard]] CSegmentationInfo Segment(const COCRImage& page, COCRImage mask, std::uint32_t blockSize);
+// Splits the page by its mask, which has one bit a pixel: 0 for the foreground, 1 for the background. Where a
+// block has nothing of a layer, the darkest or the brightest colour of the page stands in.
+[[nodiscard]] CSegmentationInfo Segment(const COCRImage& page, const COCRImage& mask,
+                                        std::uint32_t blockSize);
 
 } // namespace TIFF

@@ -108,6 +108,8 @@ struct CImagePass::CWork {
     bool hasOtherMasks = false;
     bool isChanged = false;
     bool isOneColor = false;
+    CImage scan = {}; // at its full resolution, if it may be split into layers
+    std::optional<CImageLayers> layers = {};
 };
 
 const CImageResult* CImagePass::FindResult(const CObjectPtr& image) const {
@@ -133,10 +135,14 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
     changed.image = MakeCopy(work.image.GetObject());
     Change(changed);
     const std::optional<CCodedImage> coded = Encode(work.image, changed);
-    if (!coded && !work.hasOtherMasks) return {};
+    if (!coded && !changed.layers && !work.hasOtherMasks) return {};
 
     const auto [target, isNew] = copies.MapObject(source.GetFile(), number);
     if (!isNew) return target; // a mask led back here
+    if (changed.layers) {
+        WriteLayers(target, changed, m_results[number]);
+        return target;
+    }
     if (coded && changed.area) m_results[number].area = changed.area;
     Write(target, coded ? changed : work, coded);
     return target;
@@ -232,6 +238,11 @@ void CImagePass::Change(CWork& work) {
     }
     work.isChanged |= work.area.has_value();
     if (work.isOneColor) return;
+    const bool isSplit = (GetAllowed(m_options, image) & kSplitIntoLayers) != 0 && !work.mask;
+    if (isSplit && IsSplittable(image, work.use.resolutionX, work.use.resolutionY)) {
+        work.scan = MakeCopy(image.GetObject());
+        if (work.scan.HasColor()) ConvertColors(work.scan, m_options.colorConversion);
+    }
     work.isChanged |= ReduceResolution(image, work.use, m_options);
     if (image.HasColor() && !image.HasDecode())
         work.isChanged |= ConvertColors(image, m_options.colorConversion) || ConvertMattedToGray(work);
@@ -278,9 +289,45 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     if (mayStay && !work.isChanged && m_options.imageStratConserv) return {};
     if (isKept) allowed |= present;
     if (work.isOneColor) allowed = GetBit(eComprRaw);
-    return EncodeSmallest(work.image, GetCodings(work.use, allowed),
-                          mayStay ? GetStoredSize(original.GetObject())
-                                  : std::numeric_limits<std::uint64_t>::max());
+    std::uint64_t limit =
+        mayStay ? GetStoredSize(original.GetObject()) : std::numeric_limits<std::uint64_t>::max();
+    std::optional<CCodedImage> coded = EncodeSmallest(work.image, GetCodings(work.use, allowed), limit);
+    if (coded) limit = coded->GetSize();
+    if ((allowed & kSplitIntoLayers) != 0 && work.scan) Split(work, limit);
+    return coded;
+}
+
+// Only when the layers together stay below the limit.
+void CImagePass::Split(CWork& work, std::uint64_t limit) {
+    work.layers = SplitIntoLayers(work.scan, m_input.GetColorSpaces(), m_options,
+                                  GetCodings(work.use, ~std::uint32_t{0}));
+    if (work.layers && work.layers->GetSize() >= limit) work.layers.reset();
+}
+
+void CImagePass::WriteLayers(const CIndirectPtr& target, CWork& work, CImageResult& result) {
+    CImageLayers& layers = *work.layers;
+    const auto write = [&](CLayer& layer) {
+        CWork part{layer.image, work.use};
+        const CIndirectPtr object = m_output.GetFile().NewObject();
+        Write(object, part, layer.data);
+        return object;
+    };
+    if (layers.mask) {
+        work.maskKey = "Mask";
+        work.mask = write(*layers.mask);
+    }
+    work.image = layers.foreground.image;
+    Write(target, work, layers.foreground.data);
+
+    result.area = work.area;
+    if (layers.background) result.background = write(*layers.background);
+    const BSE::CRect whole = work.area.value_or(BSE::CRect{0, 0, 1, 1});
+    const double width = whole.x2 - whole.x1;
+    const double height = whole.y2 - whole.y1;
+    for (auto& [layer, area] : layers.pictures)
+        result.pictures.push_back({write(layer),
+                                   {whole.x1 + area.x1 * width, whole.y1 + area.y1 * height,
+                                    whole.x1 + area.x2 * width, whole.y1 + area.y2 * height}});
 }
 
 void CImagePass::Write(const CIndirectPtr& target, CWork& work, const std::optional<CCodedImage>& coded) {

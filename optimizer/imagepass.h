@@ -4,6 +4,7 @@
 #include "base/geometry.h"
 #include "optimizer/analysis.h"
 #include "optimizer/imagecodings.h"
+#include "optimizer/imagelayers.h"
 #include "optimizer/options.h"
 #include "pdf/core/traverser.h"
 #include "pdf/document/document.h"
@@ -18,7 +19,7 @@ namespace PDF {
 // the unit square that the old one filled.
 struct CImageResult {
     std::optional<BSE::CRect> area; // what is left of a cropped image
-    CObjectPtr background;          // drawn before it, over the whole square; empty for none
+    CObjectPtr background;          // drawn before it, at the same place; empty for none
     struct CPicture {
         CObjectPtr image;
         BSE::CRect area;
@@ -53,6 +54,8 @@ private:
     bool ConvertMattedToGray(CWork& work);
     [[nodiscard]] CImageCodings GetCodings(const CImageRecord& use, std::uint32_t allowed) const;
     [[nodiscard]] std::optional<CCodedImage> Encode(CImage& original, CWork& work);
+    void Split(CWork& work, std::uint64_t limit);
+    void WriteLayers(const CIndirectPtr& target, CWork& work, CImageResult& result);
     void Write(const CIndirectPtr& target, CWork& work, const std::optional<CCodedImage>& coded);
 
     CObjectCopier& m_objects;

@@ -97,17 +97,16 @@ void COptContentCopier::DoImage(std::string_view name, const CObjectPtr& image) 
 
     m_isExact = false;
     const auto add = [&](const CObjectPtr& object) { return m_resources.Add("XObject", "X", object); };
-    if (result->background) CContentCopier::DoXObject(add(result->background));
-    if (result->area)
-        DrawWithin(*result->area, name);
-    else
-        CContentCopier::DoXObject(name);
+    const BSE::CRect area = result->area.value_or(BSE::CRect{0, 0, 1, 1});
+    if (result->background) DrawWithin(area, add(result->background));
+    DrawWithin(area, name);
     for (const CImageResult::CPicture& picture : result->pictures)
         DrawWithin(picture.area, add(picture.image));
 }
 
 // Images fill the unit square.
 void COptContentCopier::DrawWithin(const BSE::CRect& area, std::string_view name) {
+    if (area == BSE::CRect{0, 0, 1, 1}) return CContentCopier::DoXObject(name);
     GetGenerator().SaveGraphicsState();
     GetGenerator().ConcatMatrix({area.x2 - area.x1, 0, 0, area.y2 - area.y1, area.x1, area.y1});
     CContentCopier::DoXObject(name);

@@ -1,0 +1,194 @@
+#include "optimizer/imagelayers.h"
+
+#include "base/streams/memory.h"
+#include "base/trace.h"
+#include "mrc/analysis/internalengine.h"
+#include "mrc/analysis/processor.h"
+#include "mrc/compressor.h"
+#include "optimizer/tiffdocument.h"
+#include "pdf/core/indirect.h"
+#include "pdf/core/values.h"
+
+#include <algorithm>
+#include <cmath>
+#include <initializer_list>
+#include <limits>
+#include <utility>
+
+namespace PDF {
+namespace {
+
+constexpr std::int32_t kLargestStamp = 64;   // pixels each way
+constexpr double kLargestDistortion = 0.001; // between the resolutions of a scanner
+
+constexpr std::uint64_t kNoLimit = std::numeric_limits<std::uint64_t>::max();
+constexpr std::uint64_t kObjectSize = 200; // what an image costs besides its data
+
+using CDocumentPtr = BSE::CObjectPtr<TIFF::CDocument>;
+using TIFF::CDocumentCompressor;
+using TIFF::CDocumentOCRProcessor;
+
+std::nullopt_t Fail(const char* message) {
+    BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", message);
+    return std::nullopt;
+}
+
+// What one step hands to the next.
+struct CTiffInMemory {
+    BSE::CByteStreamPtr memory = BSE::MakeObject<BSE::CMemoryStream>();
+    CDocumentPtr output = BSE::MakeObject<TIFF::CDocument>(memory, TIFF::CDocument::Mode::Write, nullptr);
+
+    // Null when the step has failed.
+    [[nodiscard]] CDocumentPtr Run(TIFF::CDocumentCopier&& step, TIFF::CDocument& input) const {
+        if (!step.Copy(input, 1, -1) || !output->Finish()) return nullptr;
+        return BSE::MakeObject<TIFF::CDocument>(memory, TIFF::CDocument::Mode::Read, nullptr);
+    }
+};
+
+CDocumentPtr Analyse(const CImage& image, const COptions& options) {
+    TIFF::CInternalEngine engine;
+    if (options.mrcRecognizePictures) engine.SetParameters("RecognizePictures=true;");
+    const CTiffInMemory result;
+    CTiffDocument document(image, nullptr);
+    return result.Run(CDocumentOCRProcessor({.isPageMode = true}, result.output, engine), document);
+}
+
+// The layers come as plain samples, since the output has codings of its own for them.
+CDocumentPtr Split(TIFF::CDocument& analysed, double scale) {
+    CDocumentCompressor::SParameters parameters{.segments = true};
+    parameters.layers = {.scale = std::max(scale, 1.0), .compression = TIFF::Compression::None};
+    for (auto& coding : parameters.pages) coding.compression = TIFF::Compression::None;
+    const CTiffInMemory result;
+    return result.Run(CDocumentCompressor(result.output, parameters), analysed);
+}
+
+// Codes the layers of one image for the output.
+class CLayerCoder {
+public:
+    CLayerCoder(const CImage& whole, CColorSpaceCache& colorSpaces, const CImageCodings& codings)
+        : m_whole(whole), m_colorSpaces(colorSpaces), m_codings(codings) {}
+
+    // With what is said about the whole image.
+    std::optional<CLayer> CodeForeground(TIFF::CImage& layer, std::int32_t compression,
+                                         std::int32_t quality) {
+        const CObjectPtr object = MakeObject(layer);
+        CopyEntries(object, {"Alternates", "StructParent", "ID", "OPI", "Metadata"});
+        return Code(object, layer, compression, quality);
+    }
+    std::optional<CLayer> CodeColors(TIFF::CImage& layer, std::int32_t compression, std::int32_t quality) {
+        return Code(MakeObject(layer), layer, compression, quality);
+    }
+    std::optional<CLayer> CodeMask(TIFF::CImage& layer, std::int32_t compression) {
+        const CObjectPtr object = MakeObject(layer);
+        object.DeleteEntry("ColorSpace");
+        object.AddEntry("ImageMask", Make<CBooleanObject>(true));
+        return Code(object, layer, compression, 0);
+    }
+
+private:
+    [[nodiscard]] CObjectPtr MakeObject(const TIFF::CImage& layer) const {
+        const CIndirectPtr object(new CIndirectObject({}, nullptr, true));
+        object->SetValueObject(Make<CDictionaryObject>());
+        CImage image(object, m_colorSpaces);
+        image.SetImageSubtype();
+        image.SetWidth(static_cast<std::int32_t>(layer.format.width));
+        image.SetHeight(static_cast<std::int32_t>(layer.format.height));
+        image.SetBitsPerComponent(static_cast<std::int32_t>(layer.format.bitsPerSample));
+        CopyEntries(object, {"ColorSpace", "Intent", "Interpolate", "OC"});
+        return object;
+    }
+    void CopyEntries(const CObjectPtr& to, std::initializer_list<const char*> keys) const {
+        for (const char* key : keys)
+            if (const CObjectPtr value = m_whole.GetObject()[key]) to.AddEntry(key, value);
+    }
+    // With the compression that the options name, or another one where the output can't hold it.
+    std::optional<CLayer> Code(const CObjectPtr& object, TIFF::CImage& layer, std::int32_t compression,
+                               std::int32_t quality) {
+        const std::uint32_t wanted = std::uint32_t{1} << compression;
+        const std::uint32_t substitute = compression == eComprJPEG2000 ? 1 << eComprJPEG : 1 << eComprFlate;
+        CImage image(object, m_colorSpaces);
+        image.SetData(layer.GetSampleStream());
+        CImageCodings codings = m_codings;
+        codings.allowed = (m_codings.allowed & wanted) != 0 ? wanted : substitute;
+        codings.quality = quality;
+        std::optional<CCodedImage> data = EncodeSmallest(image, codings, kNoLimit);
+        if (!data) return std::nullopt;
+        return CLayer{image, std::move(*data)};
+    }
+
+    const CImage& m_whole;
+    CColorSpaceCache& m_colorSpaces;
+    const CImageCodings& m_codings;
+};
+
+// Where a picture lies on its page.
+BSE::CRect GetArea(const TIFF::CImageFormat& picture, const TIFF::CImageFormat& page) {
+    const double left = std::round(picture.positionX * picture.resolutionX);
+    const double top = std::round(picture.positionY * picture.resolutionY);
+    return {left / page.width, 1 - (top + picture.height) / page.height, (left + picture.width) / page.width,
+            1 - top / page.height};
+}
+
+} // namespace
+
+std::uint64_t CImageLayers::GetSize() const {
+    std::uint64_t size = foreground.data.GetSize();
+    for (const auto* layer : {&mask, &background})
+        if (*layer) size += (*layer)->data.GetSize() + kObjectSize;
+    for (const CPicture& picture : pictures) size += picture.layer.data.GetSize() + kObjectSize;
+    return size;
+}
+
+bool IsSplittable(CImage& image, double resolutionX, double resolutionY) {
+    const CColorSpace* const space = image.GetColorSpace();
+    if (!space || image.IsImageMask() || image.GetBitsPerComponent() != 8) return false;
+    const int components = space->GetNComponents();
+    using enum TColorSpaceFamily;
+    const TColorSpaceFamily family = space->GetFamily();
+    const bool isGrayOrRGB = family == DeviceGray || family == CalGray || family == DeviceRGB ||
+                             family == CalRGB || (family == ICCBased && (components == 1 || components == 3));
+    const bool isEven =
+        resolutionX > 0 && std::isfinite(resolutionX) &&
+        std::abs(resolutionX - resolutionY) <= kLargestDistortion * std::min(resolutionX, resolutionY);
+    return isGrayOrRGB && isEven && image.GetWidth() > kLargestStamp && image.GetHeight() > kLargestStamp &&
+           !image.GetMask() && !image.GetSMask() && !image.HasDecode() && !image.IsTiedToSamples();
+}
+
+std::optional<CImageLayers> SplitIntoLayers(CImage image, CColorSpaceCache& colorSpaces,
+                                            const COptions& options, const CImageCodings& codings) {
+    image.SetResolutionX(codings.resolutionX);
+    image.SetResolutionY(codings.resolutionY);
+    const CDocumentPtr analysed = Analyse(image, options);
+    if (!analysed) return Fail("Picture recognization failed.");
+    const CDocumentPtr split = Split(*analysed, codings.resolutionX / options.mrcLayerResolutionDPI);
+    if (!split) return Fail("MRC failed.");
+    const auto page = split->GetPage(1);
+    if (!page) return Fail("MRC failed: No page.");
+
+    CLayerCoder coder(image, colorSpaces, codings);
+    CImageLayers layers;
+    const bool isWhole = page->format.imageLayer[0] == 0;
+    if (isWhole) {
+        auto whole = coder.CodeForeground(*page, options.mrcPictCompression, options.imageQuality);
+        if (!whole) return std::nullopt;
+        layers.foreground = std::move(*whole);
+        return layers;
+    }
+    layers.mask = coder.CodeMask(*page, options.mrcMaskCompression);
+    const auto background = page->GetSubImage(0);
+    const auto foreground = background ? background->GetNextImage() : nullptr;
+    if (!layers.mask || !foreground) return Fail("MRC failed.");
+    layers.background = coder.CodeColors(*background, options.mrcLayerCompression, options.mrcLayerQuality);
+    if (!layers.background) return Fail("MRC: failed to create XObject for background layer.");
+    auto coded = coder.CodeForeground(*foreground, options.mrcLayerCompression, options.mrcLayerQuality);
+    if (!coded) return Fail("MRC: failed to create XObject for foreground layer.");
+    layers.foreground = std::move(*coded);
+    for (auto picture = foreground->GetNextImage(); picture; picture = picture->GetNextImage()) {
+        auto layer = coder.CodeColors(*picture, options.mrcPictCompression, options.imageQuality);
+        if (!layer) return Fail("MRC: failed to create foreground cut picture.");
+        layers.pictures.push_back({std::move(*layer), GetArea(picture->format, page->format)});
+    }
+    return layers;
+}
+
+} // namespace PDF

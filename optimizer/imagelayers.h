@@ -1,0 +1,47 @@
+// Scanned pages as layers: sharp letters over a coarse background, and photographs as they are.
+#pragma once
+
+#include "base/geometry.h"
+#include "optimizer/imagecodings.h"
+#include "optimizer/options.h"
+#include "pdf/images/image.h"
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+namespace PDF {
+
+// An image of no file yet, and its data.
+struct CLayer {
+    CImage image;
+    CCodedImage data;
+};
+
+// What is drawn in place of an image: the background, then the foreground through its mask, then the
+// pictures.
+struct CImageLayers {
+    CLayer foreground;
+    // Without them, the foreground is the whole image: there is hardly more on it than photographs.
+    std::optional<CLayer> mask;
+    std::optional<CLayer> background;
+    struct CPicture {
+        CLayer layer;
+        BSE::CRect area; // of the unit square that the image fills
+    };
+    std::vector<CPicture> pictures;
+
+    [[nodiscard]] std::uint64_t GetSize() const; // in the file
+};
+
+// Whether it could be a scan: gray or coloured, with nothing that depends on its samples, and more than a
+// stamp. Resolutions are those on the page.
+[[nodiscard]] bool IsSplittable(CImage& image, double resolutionX, double resolutionY);
+
+// Nothing for an image that is better left in one piece or can't be read. Of the codings, `allowed` says what
+// the output can hold: the options choose among that.
+[[nodiscard]] std::optional<CImageLayers> SplitIntoLayers(CImage image, CColorSpaceCache& colorSpaces,
+                                                          const COptions& options,
+                                                          const CImageCodings& codings);
+
+} // namespace PDF
