@@ -111,8 +111,7 @@ bool CDocumentCompressor::ProcessPage(CPage& to, CPage& from) {
     if (!page) return Fail("Couldn't read from samples.");
     for (double* resolution : {&page->resolutionX, &page->resolutionY})
         if (*resolution < kLowestResolution) *resolution = kUsualResolution;
-    std::vector<CRegion> pictures;
-    if (page->bitsPerPixel == 24) pictures = ReadPictureRegions(from.GetTag(kOCRXml), *page);
+    const std::vector<CRegion> pictures = ReadPictureRegions(from.GetTag(kOCRXml), *page);
     if (IsMostlyPicture(pictures, *page)) return WritePlainPage(to, from);
     return WriteLayers(to, from, std::move(*page), pictures);
 }

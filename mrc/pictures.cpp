@@ -5,15 +5,14 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <initializer_list>
 
 namespace TIFF {
 namespace {
 
 constexpr double kMostOfPage = 0.85;
-constexpr std::int32_t kBorder = 4; // pixels around a picture whose mean is taken
-constexpr std::size_t kSamples = 3;
-
-using CColor = std::array<unsigned char, kSamples>;
+constexpr std::int32_t kBorder = 4;          // pixels around a picture whose mean is taken
+using CColor = std::array<unsigned char, 3>; // gray pages use the first
 
 // How far the colours around a picture reach in from each side.
 struct CMargins {
@@ -32,37 +31,46 @@ struct CMargins {
 class CFiller {
 public:
     CFiller(COCRImage& page, const CRegion& picture, std::int32_t blockSize)
-        : m_page(page), m_picture(picture), m_columns(picture.left, picture.right, blockSize),
-          m_rows(picture.top, picture.bottom, blockSize) {}
+        : m_page(page), m_samples(page.bitsPerPixel / 8), m_picture(picture),
+          m_columns(picture.left, picture.right, blockSize), m_rows(picture.top, picture.bottom, blockSize) {}
 
     void Fill() {
-        const std::size_t size = static_cast<std::size_t>(m_picture.GetWidth()) * kSamples;
-        for (std::int32_t y = m_picture.top; y < m_picture.bottom; ++y)
-            std::memset(GetPixel(m_picture.left, y), 0xFF, size);
-        const auto width = static_cast<std::int32_t>(m_page.width);
-        const auto height = static_cast<std::int32_t>(m_page.height);
-        FillRows(std::max(m_picture.top - kBorder, 0), m_picture.top, m_picture.top, 1, m_rows.low);
-        FillRows(m_picture.bottom, std::min(m_picture.bottom + kBorder, height), m_picture.bottom - 1, -1,
-                 m_rows.high);
-        FillColumns(std::max(m_picture.left - kBorder, 0), m_picture.left, m_picture.left, 1, m_columns.low);
-        FillColumns(m_picture.right, std::min(m_picture.right + kBorder, width), m_picture.right - 1, -1,
-                    m_columns.high);
+        const auto& [left, top, right, bottom] = m_picture;
+        const std::int32_t before = std::max(left - kBorder, 0), above = std::max(top - kBorder, 0);
+        const std::int32_t behind = std::min(right + kBorder, static_cast<std::int32_t>(m_page.width));
+        const std::int32_t below = std::min(bottom + kBorder, static_cast<std::int32_t>(m_page.height));
+        FillAll(GetMean({{left, above, right, top},
+                         {left, bottom, right, below},
+                         {before, top, left, bottom},
+                         {right, top, behind, bottom}}));
+        FillRows(above, top, top, 1, m_rows.low);
+        FillRows(bottom, below, bottom - 1, -1, m_rows.high);
+        FillColumns(before, left, left, 1, m_columns.low);
+        FillColumns(right, behind, right - 1, -1, m_columns.high);
     }
 
 private:
     [[nodiscard]] unsigned char* GetPixel(std::int32_t x, std::int32_t y) const {
-        return m_page.GetRow(static_cast<std::size_t>(y)) + static_cast<std::size_t>(x) * kSamples;
+        return m_page.GetRow(static_cast<std::size_t>(y)) + static_cast<std::size_t>(x) * m_samples;
     }
-    // Of the pixels from the first corner up to the second.
-    [[nodiscard]] CColor GetMean(std::int32_t x1, std::int32_t y1, std::int32_t x2, std::int32_t y2) const {
-        std::array<std::int32_t, kSamples> sums{};
-        for (std::int32_t y = y1; y < y2; ++y)
-            for (std::int32_t x = x1; x < x2; ++x)
-                for (std::size_t i = 0; i < kSamples; ++i) sums[i] += GetPixel(x, y)[i];
-        CColor mean;
-        for (std::size_t i = 0; i < kSamples; ++i)
-            mean[i] = static_cast<unsigned char>(sums[i] / ((x2 - x1) * (y2 - y1)));
+    // White where there is nothing.
+    [[nodiscard]] CColor GetMean(std::initializer_list<CRegion> regions) const {
+        std::array<std::uint64_t, 3> sums{};
+        std::uint64_t count = 0;
+        for (const CRegion& region : regions)
+            for (std::int32_t y = region.top; y < region.bottom; ++y)
+                for (std::int32_t x = region.left; x < region.right; ++x, ++count)
+                    for (std::size_t i = 0; i < m_samples; ++i) sums[i] += GetPixel(x, y)[i];
+        CColor mean{255, 255, 255};
+        for (std::size_t i = 0; i < m_samples && count > 0; ++i)
+            mean[i] = static_cast<unsigned char>(sums[i] / count);
         return mean;
+    }
+
+    void FillAll(const CColor& color) {
+        for (std::int32_t y = m_picture.top; y < m_picture.bottom; ++y)
+            for (std::int32_t x = m_picture.left; x < m_picture.right; ++x)
+                std::copy_n(color.begin(), m_samples, GetPixel(x, y));
     }
 
     // Each column goes on as it was in the rows `from` up to `to`, beginning at row `first`.
@@ -70,13 +78,14 @@ private:
                   std::int32_t margin) {
         if (from == to) return;
         for (std::int32_t x = m_picture.left; x < m_picture.right; ++x) {
-            const CColor color = GetMean(x, from, x + 1, to);
+            const CColor color = GetMean({{x, from, x + 1, to}});
             // Corners are split along their diagonal.
             const std::int32_t left = x - m_picture.left, right = m_picture.right - 1 - x;
             std::int32_t depth = margin;
             if (left < m_columns.low) depth = std::min(depth, left + 1);
             if (right < m_columns.high) depth = std::min(depth, right + 1);
-            for (std::int32_t i = 0; i < depth; ++i) std::ranges::copy(color, GetPixel(x, first + i * step));
+            for (std::int32_t i = 0; i < depth; ++i)
+                std::copy_n(color.begin(), m_samples, GetPixel(x, first + i * step));
         }
     }
 
@@ -84,16 +93,18 @@ private:
                      std::int32_t margin) {
         if (from == to) return;
         for (std::int32_t y = m_picture.top; y < m_picture.bottom; ++y) {
-            const CColor color = GetMean(from, y, to, y + 1);
+            const CColor color = GetMean({{from, y, to, y + 1}});
             const std::int32_t above = y - m_picture.top, below = m_picture.bottom - 1 - y;
             std::int32_t depth = margin;
             if (above < m_rows.low) depth = std::min(depth, above + 1);
             if (below < m_rows.high) depth = std::min(depth, below + 1);
-            for (std::int32_t i = 0; i < depth; ++i) std::ranges::copy(color, GetPixel(first + i * step, y));
+            for (std::int32_t i = 0; i < depth; ++i)
+                std::copy_n(color.begin(), m_samples, GetPixel(first + i * step, y));
         }
     }
 
     COCRImage& m_page;
+    std::size_t m_samples;
     const CRegion& m_picture;
     CMargins m_columns, m_rows;
 };

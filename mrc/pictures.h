@@ -18,9 +18,8 @@ namespace TIFF {
 
 [[nodiscard]] COCRImage CutOut(const COCRImage& page, const CRegion& picture);
 
-// Paints over the place of a picture on an RGB page, so that nothing of it remains in the layers and no edge
-// shows where it lies on them: the colours around it reach in as far as its first whole block, and the rest
-// is white.
+// Paints over the place of a picture, so that nothing of it remains in the layers and no edge shows where it
+// lies on them: the colours around it reach in as far as its first whole block, and the rest is their mean.
 void FillBehindPicture(COCRImage& page, const CRegion& picture, std::uint32_t blockSize);
 
 } // namespace TIFF

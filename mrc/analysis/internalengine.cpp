@@ -3,6 +3,7 @@
 #include "base/trace.h"
 #include "mrc/analysis/blankpage.h"
 #include "mrc/analysis/pictureregions.h"
+#include "mrc/analysis/solidregions.h"
 #include "mrc/analysis/textmask.h"
 
 #include <algorithm>
@@ -56,9 +57,13 @@ bool CInternalEngine::Recognize() {
         m_result.isBlank = true;
         return true;
     }
-    // A gray page has no picture search, but a mask all the same: without one its light text would fade into
-    // the paper.
-    if (m_findsPictures && page->bitsPerPixel == 24) m_result.pictures = FindPictureRegions(*page);
+    if (m_findsPictures && page->bitsPerPixel >= 8) {
+        if (page->bitsPerPixel == 24) m_result.pictures = FindPictureRegions(*page);
+        // These have texture; the rest of a photograph would fall apart in the layers.
+        const std::vector<CRegion> solid = FindSolidRegions(*page);
+        m_result.pictures.insert(m_result.pictures.end(), solid.begin(), solid.end());
+        MergeRegions(m_result.pictures);
+    }
     if (m_makesNoMask) return true;
     if (page->bitsPerPixel < 8) {
         BSE::Trace(BSE::TraceSeverity::Information, kComponent, "Couldn't compute mask.\n");

@@ -1,0 +1,128 @@
+#include "mrc/analysis/solidregions.h"
+
+#include "mrc/analysis/blockmap.h"
+#include "mrc/analysis/luma.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <utility>
+
+namespace TIFF {
+namespace {
+
+constexpr int kBlockSize = 8;
+constexpr int kLeastBlocks = 12;      // on each side of a photograph
+constexpr int kLeastContrast = 24;    // between paper and what isn't
+constexpr double kDarkestPaper = .7;  // of the lightest, where a page is shaded
+constexpr double kLeastDeviation = 8; // of the brightness of blocks; plain areas have less
+
+// The lightest pixel of each block.
+CByteImage FindLightest(const COCRImage& page) {
+    const auto width = static_cast<int>(page.width), height = static_cast<int>(page.height);
+    CByteImage lightest((width + kBlockSize - 1) / kBlockSize, (height + kBlockSize - 1) / kBlockSize);
+    const int samples = static_cast<int>(page.bitsPerPixel / 8);
+    for (int y = 0; y < height; ++y) {
+        const unsigned char* pixel = page.GetRow(static_cast<std::size_t>(y));
+        std::uint8_t* block = lightest.GetRow(y / kBlockSize).data();
+        for (int x = 0; x < width; ++block)
+            for (const int end = std::min(x + kBlockSize, width); x < end; ++x, pixel += samples)
+                *block = std::max(*block, samples == 3 ? ComputeLuma(pixel[0], pixel[1], pixel[2]) : *pixel);
+    }
+    return lightest;
+}
+
+int FindPaper(std::vector<std::uint8_t> values) {
+    const auto place = values.begin() + static_cast<std::ptrdiff_t>(values.size() * 9 / 10);
+    std::ranges::nth_element(values, place);
+    return *place;
+}
+
+// Shadows of a book's fold and of a lamp run along a page: the paper of a place is as dark as that of its row
+// or its column.
+CByteImage MarkSolidBlocks(const CByteImage& lightest) {
+    const int width = lightest.GetWidth(), height = lightest.GetHeight();
+    std::vector<int> columns, rows;
+    for (int x = 0; x < width; ++x) {
+        std::vector<std::uint8_t> column;
+        for (int y = 0; y < height; ++y) column.push_back(lightest.At(x, y));
+        columns.push_back(FindPaper(std::move(column)));
+    }
+    for (int y = 0; y < height; ++y)
+        rows.push_back(FindPaper({lightest.GetRow(y).begin(), lightest.GetRow(y).end()}));
+    const int darkest = static_cast<int>(kDarkestPaper * std::ranges::max(rows));
+    CByteImage solid(width, height);
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+            const int paper = std::max(
+                std::min(columns[static_cast<std::size_t>(x)], rows[static_cast<std::size_t>(y)]), darkest);
+            solid.At(x, y) = lightest.At(x, y) + kLeastContrast < paper;
+        }
+    return solid;
+}
+
+// Blocks that hang together.
+struct CArea {
+    CRegion box;
+    double count = 0, sum = 0, squares = 0; // of their brightness
+
+    void Add(int x, int y, double brightness) {
+        box = count == 0 ? CRegion{x, y, x + 1, y + 1}
+                         : CRegion{std::min(box.left, x), std::min(box.top, y), std::max(box.right, x + 1),
+                                   std::max(box.bottom, y + 1)};
+        ++count;
+        sum += brightness;
+        squares += brightness * brightness;
+    }
+    // Frames and lines leave most of their box to something else.
+    [[nodiscard]] bool IsPhotograph() const {
+        const double mean = sum / count;
+        return box.GetWidth() >= kLeastBlocks && box.GetHeight() >= kLeastBlocks &&
+               count * 2 > double{1} * box.GetWidth() * box.GetHeight() &&
+               squares / count - mean * mean > kLeastDeviation * kLeastDeviation;
+    }
+};
+
+// Clears the blocks that it takes.
+CArea TakeArea(CByteImage& solid, const CByteImage& lightest, int x, int y) {
+    CArea area;
+    std::vector<std::pair<int, int>> open;
+    const auto take = [&](int blockX, int blockY) {
+        const bool isInside =
+            blockX >= 0 && blockY >= 0 && blockX < solid.GetWidth() && blockY < solid.GetHeight();
+        if (!isInside || !std::exchange(solid.At(blockX, blockY), 0)) return;
+        area.Add(blockX, blockY, lightest.At(blockX, blockY));
+        open.emplace_back(blockX, blockY);
+    };
+    take(x, y);
+    while (!open.empty()) {
+        const auto [blockX, blockY] = open.back();
+        open.pop_back();
+        take(blockX - 1, blockY);
+        take(blockX + 1, blockY);
+        take(blockX, blockY - 1);
+        take(blockX, blockY + 1);
+    }
+    return area;
+}
+
+} // namespace
+
+std::vector<CRegion> FindSolidRegions(const COCRImage& page) {
+    const CByteImage lightest = FindLightest(page);
+    CByteImage solid = MarkSolidBlocks(lightest);
+    std::vector<CRegion> regions;
+    for (int y = 0; y < solid.GetHeight(); ++y)
+        for (int x = 0; x < solid.GetWidth(); ++x) {
+            if (!solid.At(x, y)) continue;
+            const CArea area = TakeArea(solid, lightest, x, y);
+            if (!area.IsPhotograph()) continue;
+            // The blocks around it have its edge and some paper.
+            regions.push_back({std::max(area.box.left - 1, 0) * kBlockSize,
+                               std::max(area.box.top - 1, 0) * kBlockSize,
+                               std::min((area.box.right + 1) * kBlockSize, static_cast<int>(page.width)),
+                               std::min((area.box.bottom + 1) * kBlockSize, static_cast<int>(page.height))});
+        }
+    return regions;
+}
+
+} // namespace TIFF

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "mrc/analysis/bitmap.h"
+#include "mrc/analysis/result.h"
+
+#include <vector>
+
+namespace TIFF {
+
+// Finds photographs by what they lack: large areas where no paper shows between dark pixels, unless they are
+// plain. So it finds smooth ones, and those on gray pages. The page has 8 bits a sample; regions reach a
+// little over the edges.
+[[nodiscard]] std::vector<CRegion> FindSolidRegions(const COCRImage& page);
+
+} // namespace TIFF
