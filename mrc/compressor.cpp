@@ -99,8 +99,9 @@ bool AddPicture(CLayerChain& layers, COCRImage picture, const CRegion& place, co
 
 } // namespace
 
-CDocumentCompressor::CDocumentCompressor(BSE::CObjectPtr<CDocument> output, const SParameters& parameters)
-    : CDocumentCopier(std::move(output)), m_parameters(parameters) {
+CDocumentCompressor::CDocumentCompressor(BSE::CObjectPtr<CDocument> output, const SParameters& parameters,
+                                         COCREngine* engine)
+    : CDocumentCopier(std::move(output)), m_parameters(parameters), m_engine(engine) {
     SetConvertOldJPEG(parameters.usesNewJPEG);
 }
 
@@ -111,9 +112,21 @@ bool CDocumentCompressor::ProcessPage(CPage& to, CPage& from) {
     if (!page) return Fail("Couldn't read from samples.");
     for (double* resolution : {&page->resolutionX, &page->resolutionY})
         if (*resolution < kLowestResolution) *resolution = kUsualResolution;
-    const std::vector<CRegion> pictures = ReadPictureRegions(from.GetTag(kOCRXml), *page);
-    if (IsMostlyPicture(pictures, *page)) return WritePlainPage(to, from);
-    return WriteLayers(to, from, std::move(*page), pictures);
+    std::optional<CParts> parts = FindParts(from, *page);
+    if (!parts) return Fail("Couldn't create mask.");
+    if (IsMostlyPicture(parts->pictures, *page)) return WritePlainPage(to, from);
+    return WriteLayers(to, from, std::move(*page), std::move(*parts));
+}
+
+std::optional<CDocumentCompressor::CParts> CDocumentCompressor::FindParts(CPage& from,
+                                                                          const COCRImage& page) const {
+    if (m_engine) {
+        if (!m_engine->SetPage(page) || !m_engine->Recognize() || !m_engine->GetMask()) return std::nullopt;
+        return CParts{*m_engine->GetMask(), m_engine->GetResult().pictures};
+    }
+    std::optional<COCRImage> mask = ReadMask(from);
+    if (!mask) mask = CreateMask(page, m_parameters.maskThreshold);
+    return CParts{std::move(*mask), ReadPictureRegions(from.GetTag(kOCRXml), page)};
 }
 
 bool CDocumentCompressor::IsSegmentable(const CImage& page) const {
@@ -126,22 +139,19 @@ bool CDocumentCompressor::IsSegmentable(const CImage& page) const {
            SGeometry(format, m_parameters.layers.scale).IsValid();
 }
 
-bool CDocumentCompressor::WriteLayers(CPage& to, CPage& from, COCRImage page,
-                                      const std::vector<CRegion>& pictures) {
+bool CDocumentCompressor::WriteLayers(CPage& to, CPage& from, COCRImage page, CParts parts) {
     const SGeometry geometry(from.format, m_parameters.layers.scale);
     const std::uint32_t blockSize = kBlockSize * geometry.sixteenths / 16;
     const double resolutionX = page.resolutionX, resolutionY = page.resolutionY;
     CLayerChain layers(*m_output, from, to.format.pageNumber);
-    for (const CRegion& picture : pictures) {
+    for (const CRegion& picture : parts.pictures) {
         COCRImage cut = CutOut(page, picture);
         FillBehindPicture(page, picture, blockSize);
         if (!AddPicture(layers, std::move(cut), picture, m_parameters[ColorModel::RGB]))
             return Fail("Couldn't write image layer");
     }
 
-    std::optional<COCRImage> mask = ReadMask(from);
-    if (!mask) mask = CreateMask(page, m_parameters.maskThreshold);
-    const CSegmentationInfo info = Segment(page, *mask, blockSize);
+    const CSegmentationInfo info = Segment(page, parts.mask, blockSize);
     const auto samples = BSE::MakeObject<BSE::CBufferStream>();
     samples->GetBuffer() = std::move(page.pixels);
     const auto addLayer = [&](std::uint32_t number, const CSegmentationInfo::CLayer& pixels) {
@@ -164,9 +174,9 @@ bool CDocumentCompressor::WriteLayers(CPage& to, CPage& from, COCRImage page,
     to.format.imageLayer = {2, 1};
     to.format.photometric = Photometric::Mask;
     to.format.orientation = from.format.orientation;
-    mask->resolutionX = resolutionX;
-    mask->resolutionY = resolutionY;
-    SetRaster(to, std::move(*mask));
+    parts.mask.resolutionX = resolutionX;
+    parts.mask.resolutionY = resolutionY;
+    SetRaster(to, std::move(parts.mask));
     SetCoding(to, m_parameters[ColorModel::Bitonal], Compression::Group4);
     const BSE::CByteStreamPtr xml = from.GetTag(kOCRXml), xmp = from.GetXMP();
     const bool isWritten = (!xml || to.SetTag(kOCRXml, Type::Ascii, xml)) && (!xmp || to.SetXMP(xmp)) &&

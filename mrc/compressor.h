@@ -1,11 +1,11 @@
 #pragma once
 
 #include "imaging/tiff/documentcopier.h"
-#include "mrc/analysis/result.h"
-#include "mrc/segmentation.h"
+#include "mrc/analysis/engine.h"
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 namespace TIFF {
@@ -15,8 +15,9 @@ namespace TIFF {
 // its sub-image is the background, to which the foreground and then the pictures are chained. Their
 // ImageLayer tells what they are: {1, 1}, {3, 1} and {3, 2}.
 //
-// Pages come from CDocumentOCRProcessor, whose mask and pictures are used; without them the mask is a simple
-// threshold. Pages that have no layers are copied, or coded anew where the parameters say how.
+// An engine says what belongs to which layer; without one, pages have been through CDocumentOCRProcessor,
+// whose mask and pictures they carry, or the mask is a simple threshold. Pages that have no layers are
+// copied, or coded anew where the parameters say how.
 class CDocumentCompressor final : public CDocumentCopier {
 public:
     struct SCoding {
@@ -41,19 +42,27 @@ public:
         }
     };
 
-    CDocumentCompressor(BSE::CObjectPtr<CDocument> output, const SParameters& parameters);
+    // The engine may be null, and must outlive the compressor.
+    CDocumentCompressor(BSE::CObjectPtr<CDocument> output, const SParameters& parameters,
+                        COCREngine* engine = nullptr);
 
 protected:
     bool ProcessPage(CPage& to, CPage& from) override;
 
 private:
-    struct CLayerWriter;
+    // What belongs to which layer.
+    struct CParts {
+        COCRImage mask;
+        std::vector<CRegion> pictures;
+    };
 
     [[nodiscard]] bool IsSegmentable(const CImage& page) const;
-    bool WriteLayers(CPage& to, CPage& from, COCRImage page, const std::vector<CRegion>& pictures);
+    [[nodiscard]] std::optional<CParts> FindParts(CPage& from, const COCRImage& page) const;
+    bool WriteLayers(CPage& to, CPage& from, COCRImage page, CParts parts);
     bool WritePlainPage(CPage& to, CPage& from);
 
     SParameters m_parameters;
+    COCREngine* m_engine;
 };
 
 } // namespace TIFF

@@ -16,16 +16,21 @@ struct CRange {
     CColor brightest{};
 };
 
-// Of each channel by itself.
+// Of each channel by itself. Whole rows are compared at once, whatever their channels.
 CRange FindRange(const COCRImage& page) {
+    const std::size_t size = page.GetRowSize();
+    std::vector<unsigned char> lowest(size, 255), highest(size, 0);
+    for (std::size_t y = 0; y < page.height; ++y) {
+        const unsigned char* const row = page.GetRow(y);
+        for (std::size_t x = 0; x < size; ++x) lowest[x] = std::min(lowest[x], row[x]);
+        for (std::size_t x = 0; x < size; ++x) highest[x] = std::max(highest[x], row[x]);
+    }
     CRange range;
     const std::size_t samples = page.bitsPerPixel / 8;
-    for (std::size_t i = 0; i < page.pixels.size(); i += samples)
-        for (std::size_t channel = 0; channel < samples; ++channel) {
-            const unsigned char value = page.pixels[i + channel];
-            range.darkest[channel] = std::min(range.darkest[channel], value);
-            range.brightest[channel] = std::max(range.brightest[channel], value);
-        }
+    for (std::size_t x = 0; x < size; ++x) {
+        range.darkest[x % samples] = std::min(range.darkest[x % samples], lowest[x]);
+        range.brightest[x % samples] = std::max(range.brightest[x % samples], highest[x]);
+    }
     return range;
 }
 

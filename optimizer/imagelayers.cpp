@@ -3,7 +3,6 @@
 #include "base/streams/memory.h"
 #include "base/trace.h"
 #include "mrc/analysis/internalengine.h"
-#include "mrc/analysis/processor.h"
 #include "mrc/compressor.h"
 #include "optimizer/tiffdocument.h"
 #include "pdf/core/indirect.h"
@@ -25,41 +24,28 @@ constexpr std::uint64_t kNoLimit = std::numeric_limits<std::uint64_t>::max();
 constexpr std::uint64_t kObjectSize = 200; // what an image costs besides its data
 
 using CDocumentPtr = BSE::CObjectPtr<TIFF::CDocument>;
-using TIFF::CDocumentCompressor;
-using TIFF::CDocumentOCRProcessor;
 
 std::nullopt_t Fail(const char* message) {
     BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", message);
     return std::nullopt;
 }
 
-// What one step hands to the next.
-struct CTiffInMemory {
-    BSE::CByteStreamPtr memory = BSE::MakeObject<BSE::CMemoryStream>();
-    CDocumentPtr output = BSE::MakeObject<TIFF::CDocument>(memory, TIFF::CDocument::Mode::Write, nullptr);
-
-    // Null when the step has failed.
-    [[nodiscard]] CDocumentPtr Run(TIFF::CDocumentCopier&& step, TIFF::CDocument& input) const {
-        if (!step.Copy(input, 1, -1) || !output->Finish()) return nullptr;
-        return BSE::MakeObject<TIFF::CDocument>(memory, TIFF::CDocument::Mode::Read, nullptr);
-    }
-};
-
-CDocumentPtr Analyse(const CImage& image, const COptions& options) {
+// A page whose sub-images are the layers; null when that fails. They come as plain samples, since the output
+// has codings of its own for them.
+CDocumentPtr Split(const CImage& image, const COptions& options) {
     TIFF::CInternalEngine engine;
     if (options.mrcRecognizePictures) engine.SetParameters("RecognizePictures=true;");
-    const CTiffInMemory result;
-    CTiffDocument document(image, nullptr);
-    return result.Run(CDocumentOCRProcessor({.isPageMode = true}, result.output, engine), document);
-}
-
-// The layers come as plain samples, since the output has codings of its own for them.
-CDocumentPtr Split(TIFF::CDocument& analysed, double scale) {
-    CDocumentCompressor::SParameters parameters{.segments = true};
-    parameters.layers = {.scale = std::max(scale, 1.0), .compression = TIFF::Compression::None};
+    TIFF::CDocumentCompressor::SParameters parameters{.segments = true};
     for (auto& coding : parameters.pages) coding.compression = TIFF::Compression::None;
-    const CTiffInMemory result;
-    return result.Run(CDocumentCompressor(result.output, parameters), analysed);
+    parameters.layers = {.scale = std::max(image.GetResolutionX() / options.mrcLayerResolutionDPI, 1.0),
+                         .compression = TIFF::Compression::None};
+    const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
+    const auto output = BSE::MakeObject<TIFF::CDocument>(memory, TIFF::CDocument::Mode::Write, nullptr);
+    CTiffDocument input(image, nullptr);
+    const bool isSplit =
+        TIFF::CDocumentCompressor(output, parameters, &engine).Copy(input, 1, -1) && output->Finish();
+    if (!isSplit) return nullptr;
+    return BSE::MakeObject<TIFF::CDocument>(memory, TIFF::CDocument::Mode::Read, nullptr);
 }
 
 // Codes the layers of one image for the output.
@@ -158,9 +144,7 @@ std::optional<CImageLayers> SplitIntoLayers(CImage image, CColorSpaceCache& colo
                                             const COptions& options, const CImageCodings& codings) {
     image.SetResolutionX(codings.resolutionX);
     image.SetResolutionY(codings.resolutionY);
-    const CDocumentPtr analysed = Analyse(image, options);
-    if (!analysed) return Fail("Picture recognization failed.");
-    const CDocumentPtr split = Split(*analysed, codings.resolutionX / options.mrcLayerResolutionDPI);
+    const CDocumentPtr split = Split(image, options);
     if (!split) return Fail("MRC failed.");
     const auto page = split->GetPage(1);
     if (!page) return Fail("MRC failed: No page.");
