@@ -124,9 +124,7 @@ std::optional<CDocumentCompressor::CParts> CDocumentCompressor::FindParts(CPage&
         if (!m_engine->SetPage(page) || !m_engine->Recognize() || !m_engine->GetMask()) return std::nullopt;
         return CParts{*m_engine->GetMask(), m_engine->GetResult().pictures};
     }
-    std::optional<COCRImage> mask = ReadMask(from);
-    if (!mask) mask = CreateMask(page, m_parameters.maskThreshold);
-    return CParts{std::move(*mask), ReadPictureRegions(from.GetTag(kOCRXml), page)};
+    return CParts{ReadMask(from), ReadPictureRegions(from.GetTag(kOCRXml), page)};
 }
 
 bool CDocumentCompressor::IsSegmentable(const CImage& page) const {
@@ -151,7 +149,8 @@ bool CDocumentCompressor::WriteLayers(CPage& to, CPage& from, COCRImage page, CP
             return Fail("Couldn't write image layer");
     }
 
-    const CSegmentationInfo info = Segment(page, parts.mask, blockSize);
+    COCRImage mask = parts.mask ? std::move(*parts.mask) : CreateMask(page, m_parameters.maskThreshold);
+    const CSegmentationInfo info = Segment(page, mask, blockSize);
     const auto samples = BSE::MakeObject<BSE::CBufferStream>();
     samples->GetBuffer() = std::move(page.pixels);
     const auto addLayer = [&](std::uint32_t number, const CSegmentationInfo::CLayer& pixels) {
@@ -174,9 +173,9 @@ bool CDocumentCompressor::WriteLayers(CPage& to, CPage& from, COCRImage page, CP
     to.format.imageLayer = {2, 1};
     to.format.photometric = Photometric::Mask;
     to.format.orientation = from.format.orientation;
-    parts.mask.resolutionX = resolutionX;
-    parts.mask.resolutionY = resolutionY;
-    SetRaster(to, std::move(parts.mask));
+    mask.resolutionX = resolutionX;
+    mask.resolutionY = resolutionY;
+    SetRaster(to, std::move(mask));
     SetCoding(to, m_parameters[ColorModel::Bitonal], Compression::Group4);
     const BSE::CByteStreamPtr xml = from.GetTag(kOCRXml), xmp = from.GetXMP();
     const bool isWritten = (!xml || to.SetTag(kOCRXml, Type::Ascii, xml)) && (!xmp || to.SetXMP(xmp)) &&

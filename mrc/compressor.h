@@ -52,7 +52,7 @@ protected:
 private:
     // What belongs to which layer.
     struct CParts {
-        COCRImage mask;
+        std::optional<COCRImage> mask; // none: to be made without the pictures
         std::vector<CRegion> pictures;
     };
 

@@ -17,8 +17,8 @@
 namespace PDF {
 namespace {
 
-constexpr std::int32_t kLargestStamp = 64;   // pixels each way
-constexpr double kLargestDistortion = 0.001; // between the resolutions of a scanner
+constexpr std::int32_t kLargestStamp = 64;  // pixels each way
+constexpr double kLargestDistortion = 0.05; // between the two resolutions of a page
 
 constexpr std::uint64_t kNoLimit = std::numeric_limits<std::uint64_t>::max();
 constexpr std::uint64_t kObjectSize = 200; // what an image costs besides its data

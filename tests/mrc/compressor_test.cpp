@@ -110,11 +110,10 @@ TEST(Compressor, LayersTogetherResembleThePage) {
             SCOPED_TRACE(std::to_string(bits) + " bits, scale " + std::to_string(scale));
             SParameters parameters{.segments = true};
             parameters.layers.scale = scale;
-            const bool hasPicture = bits == 24;
-            const COCRImage page = MakePage(601, 403, bits, hasPicture ? photograph : CRegion{});
+            const COCRImage page = MakePage(601, 403, bits, photograph);
             const auto output = Compress({page, {photograph}}, parameters);
             const auto layered = output->GetPage(1);
-            ASSERT_EQ(GetLayers(*layered).size(), hasPicture ? 4u : 3u);
+            ASSERT_EQ(GetLayers(*layered).size(), 4u);
             const auto background = layered->GetSubImage(0);
             EXPECT_EQ(background->format.width, std::lround(601 / (std::round(scale * 16) / 16)));
             EXPECT_NEAR(background->format.resolutionX, 300 / scale, 5);

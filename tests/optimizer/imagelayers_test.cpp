@@ -1,0 +1,85 @@
+#include "tests/optimizer/savedpages.h"
+#include "tests/pdf/images/pictures.h"
+
+using namespace PDF;
+
+namespace {
+
+constexpr int kSide = 400;
+
+// Lines of ink on paper, and a rough picture below on the right.
+std::string MakeScan(int components) {
+    const std::vector<unsigned char> noise = MakeNoise(std::uint64_t{kSide} * kSide * 3);
+    std::string samples;
+    for (int y = 0; y < kSide; ++y)
+        for (int x = 0; x < kSide; ++x)
+            for (int i = 0; i < components; ++i) {
+                const bool isInPhotograph = x >= 200 && x < 360 && y >= 200 && y < 360;
+                const bool isInk = y % 40 < 12 && x % 12 < 4 && y < 180;
+                samples += static_cast<char>(isInPhotograph ? (x - 200) / 2 + noise[samples.size()] / 3
+                                             : isInk        ? 20
+                                                            : 240);
+            }
+    return samples;
+}
+
+std::string MakeImage(const std::string& entries, const std::string& samples) {
+    const std::string side = std::to_string(kSide);
+    return Stream("/Subtype/Image/Width " + side + "/Height " + side + "/BitsPerComponent 8" + entries,
+                  samples);
+}
+
+const std::string kPage = "/MediaBox[0 0 96 96]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>";
+const std::string kContent = "96 0 0 96 0 0 cm /X Do";
+
+int Count(const std::string& text, std::string_view part) {
+    int count = 0;
+    for (std::size_t at = text.find(part); at != std::string::npos; at = text.find(part, at + 1)) ++count;
+    return count;
+}
+
+} // namespace
+
+TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
+    const struct {
+        const char* name;
+        std::string image;
+        std::string content;
+        int drawn;
+    } cases[] = {
+        {"a colour scan", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)), kContent, 3},
+        {"a gray one", MakeImage("/ColorSpace/DeviceGray", MakeScan(1)), kContent, 3},
+        {"the half of it that can be seen", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)),
+         "0 48 96 48 re W n " + kContent, 2},
+        {"with a colour key", MakeImage("/ColorSpace/DeviceGray/Mask[0 9]", MakeScan(1)), kContent, 1},
+        {"with ink colours", MakeImage("/ColorSpace/DeviceCMYK", std::string(kSide * kSide * 4, 'A')),
+         kContent, 1},
+    };
+    for (const auto& [name, image, content, drawn] : cases) {
+        SCOPED_TRACE(name);
+        CSaved saved({kPage}, {Stream("", content), image}, [](COptions& options) { options.SetProfile(4); });
+        EXPECT_EQ(Count(saved.GetContent(1), " Do"), drawn) << saved.GetContent(1);
+        const CObjectPtr foreground = saved.GetPage(1)["Resources"]["XObject"]["X"];
+        EXPECT_EQ(foreground["Mask"].IsStream(), drawn > 1);
+    }
+}
+
+// What is known about the images of one save must not reach the next.
+TEST(ImageLayers, ASecondSaveIsLikeTheFirst) {
+    const std::vector<std::string> objects{"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>",
+                                           "<</Type/Page" + kPage + ">>", Stream("", kContent),
+                                           MakeImage("/ColorSpace/DeviceRGB", MakeScan(3))};
+    COptimizer optimizer(nullptr);
+    ASSERT_TRUE(optimizer.Open(MakeMemory(SpellFile(objects))));
+    std::string contents[3];
+    for (int i = 0; i < 3; ++i) {
+        optimizer.GetOptions().SetProfile(i == 1 ? 0 : 4);
+        const auto output = BSE::MakeObject<BSE::CMemoryStream>();
+        ASSERT_TRUE(optimizer.SaveAs(output));
+        CDocument document;
+        ASSERT_TRUE(document.Open(output));
+        contents[i] = ReadText(document.GetPage(1).GetContentStream());
+    }
+    EXPECT_EQ(contents[0], contents[2]);
+    EXPECT_EQ(contents[1], kContent);
+}
