@@ -1,6 +1,8 @@
 #include "tests/optimizer/savedpages.h"
 #include "tests/pdf/images/pictures.h"
 
+#include <cstdlib>
+
 using namespace PDF;
 
 namespace {
@@ -39,6 +41,11 @@ int Count(const std::string& text, std::string_view part) {
 }
 
 } // namespace
+
+TEST(ImageLayers, OtherProgramsReadTheLetters) {
+    EXPECT_EQ(
+        std::system("/usr/bin/python3 " KALVEX_TEST_DIR "/judgelayers.py " KALVEX_BUILD_DIR "/optimize"), 0);
+}
 
 TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
     const struct {
