@@ -62,32 +62,37 @@ char16_t GetWindowsCharacter(std::optional<int> code) {
     return CSimpleEncoding::GetShared(GlyphEncoding::WinAnsi).GetCharacter(static_cast<std::uint8_t>(*code));
 }
 
-std::unique_ptr<CSimpleEncoding> CreateBuiltInEncoding(const CEncodingFont& font) {
+// Lives as long as the library.
+std::shared_ptr<const CSimpleEncoding> ShareEncoding(GlyphEncoding encoding) {
+    return {std::shared_ptr<void>(), &CSimpleEncoding::GetShared(encoding)};
+}
+
+std::shared_ptr<const CSimpleEncoding> CreateBuiltInEncoding(const CEncodingFont& font) {
     if (font.isTrueType ? font.isSymbolic : !font.programEncoding.empty())
         return CSimpleEncoding::CreateIntrinsic(font);
     const CStandardFont* standard = FindStandardFont(RemoveSubsetTag(font.name));
-    return std::make_unique<CSimpleEncoding>(standard ? standard->encoding : GlyphEncoding::Standard);
+    return ShareEncoding(standard ? standard->encoding : GlyphEncoding::Standard);
 }
 
-std::unique_ptr<CSimpleEncoding> CreateNamedEncoding(std::string_view name) {
+std::shared_ptr<const CSimpleEncoding> CreateNamedEncoding(std::string_view name) {
     const auto found = std::ranges::find(kNames, name, &std::pair<std::string_view, GlyphEncoding>::first);
-    return std::make_unique<CSimpleEncoding>(found != std::end(kNames) ? found->second
-                                                                       : GlyphEncoding::Standard);
+    return ShareEncoding(found != std::end(kNames) ? found->second : GlyphEncoding::Standard);
 }
 
 } // namespace
 
-std::unique_ptr<CEncoding> CEncoding::Create(std::string_view name) {
+std::shared_ptr<const CEncoding> CEncoding::Create(std::string_view name) {
     return CreateNamedEncoding(name);
 }
 
-std::unique_ptr<CEncoding> CEncoding::CreateFromObject(const CObjectPtr& object, const CEncodingFont& font) {
+std::shared_ptr<const CEncoding> CEncoding::CreateFromObject(const CObjectPtr& object,
+                                                             const CEncodingFont& font) {
     if (object.IsName()) return Create(object.GetName());
     if (object.IsDictionary() || object.IsStream()) return CSimpleEncoding::CreateDifferences(object, font);
     return nullptr;
 }
 
-std::unique_ptr<CEncoding> CEncoding::CreateBuiltIn(const CEncodingFont& font) {
+std::shared_ptr<const CEncoding> CEncoding::CreateBuiltIn(const CEncodingFont& font) {
     return CreateBuiltInEncoding(font);
 }
 
@@ -246,7 +251,7 @@ private:
     }
 
     const CEncodingFont& m_font;
-    std::unique_ptr<CSimpleEncoding> m_base;
+    std::shared_ptr<const CSimpleEncoding> m_base;
     std::unique_ptr<CSimpleEncoding> m_result;
     std::bitset<256> m_isChanged;
     bool m_areAllKnown = true;

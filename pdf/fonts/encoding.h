@@ -42,16 +42,17 @@ struct CEncodingFont {
     std::vector<std::string> programEncoding = {}; // CFontProgram::GetEncoding of the embedded program
 };
 
-// Belongs to its font. Complete when made, but for the character collection of composite fonts.
+// Complete when made, but for the character collection of composite fonts. Simple fonts share those that have
+// a name.
 class CEncoding : public IToUnicode {
 public:
     // By the name of a simple font's encoding; StandardEncoding when the name is unknown.
-    [[nodiscard]] static std::unique_ptr<CEncoding> Create(std::string_view name);
+    [[nodiscard]] static std::shared_ptr<const CEncoding> Create(std::string_view name);
     // By the Encoding entry of a simple font; null when that is neither a name nor a dictionary.
-    [[nodiscard]] static std::unique_ptr<CEncoding> CreateFromObject(const CObjectPtr& object,
-                                                                     const CEncodingFont& font);
+    [[nodiscard]] static std::shared_ptr<const CEncoding> CreateFromObject(const CObjectPtr& object,
+                                                                           const CEncodingFont& font);
     // What a simple font has when its dictionary doesn't say.
-    [[nodiscard]] static std::unique_ptr<CEncoding> CreateBuiltIn(const CEncodingFont& font);
+    [[nodiscard]] static std::shared_ptr<const CEncoding> CreateBuiltIn(const CEncodingFont& font);
     // By the Encoding entry of a composite font: a predefined CMap or one in a stream. Null as above.
     [[nodiscard]] static std::unique_ptr<CEncoding> CreateCMap(const CObjectPtr& object);
 

@@ -149,7 +149,7 @@ public:
         const CObjectPtr font = MakeFont(isTrueType ? "TrueType" : "Type1", m_name);
         font.AddEntry("FontDescriptor", MakeDescriptor());
         const bool isSymbolic = (m_metrics.flags & kSymbolic) != 0;
-        const std::unique_ptr<CEncoding> encoding = isSymbolic ? nullptr : CEncoding::Create(encodingName);
+        const auto encoding = isSymbolic ? nullptr : CEncoding::Create(encodingName);
         if (encoding) font.AddEntry("Encoding", MakeEncoding(*encoding));
 
         std::vector<std::uint16_t> glyphs = m_program.GetCodeGlyphMap(

@@ -31,7 +31,7 @@ private:
 
     FontType m_type;
     double m_glyphScale = 0.001;
-    mutable std::unique_ptr<CEncoding> m_encoding;
+    mutable std::shared_ptr<const CEncoding> m_encoding;
     mutable bool m_areWidthsLoaded = false;
     mutable std::array<double, kCodes> m_widths{};
 };

@@ -23,7 +23,7 @@ class CPrinter final : public BSE::CErrorHandler {
     }
 };
 
-std::unique_ptr<CEncoding> CreateEncoding(const CObjectPtr& font) {
+std::shared_ptr<const CEncoding> CreateEncoding(const CObjectPtr& font) {
     if (font["Subtype"].IsName("Type0")) {
         auto encoding = CEncoding::CreateCMap(font["Encoding"]);
         if (encoding && encoding->GetOrdering() == "Identity")
@@ -35,7 +35,7 @@ std::unique_ptr<CEncoding> CreateEncoding(const CObjectPtr& font) {
                                .isTrueType = font["Subtype"].IsName("TrueType"),
                                .isSymbolic = (font["FontDescriptor"]["Flags"].GetInteger() & kSymbolic) != 0};
     auto encoding = CEncoding::CreateFromObject(font["Encoding"], traits);
-    return encoding ? std::move(encoding) : CEncoding::CreateBuiltIn(traits);
+    return encoding ? encoding : CEncoding::CreateBuiltIn(traits);
 }
 
 void RewriteMaps(CFile& file) {
