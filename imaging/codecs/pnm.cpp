@@ -38,10 +38,11 @@ std::optional<std::uint32_t> ReadNumber(BSE::CBufferedInputStream& input) {
 
 class CRaster final : public BSE::CRowDecodeFilter {
 public:
-    CRaster(BSE::CByteStreamPtr source, const CCodecImage& image, std::uint32_t largest, bool isText)
+    CRaster(BSE::CByteStreamPtr source, const CCodecImage& image, std::uint32_t largest, bool isBitmap,
+            bool isText)
         : CRowDecodeFilter(std::move(source), nullptr),
           m_samples(std::uint64_t{image.width} * image.components), m_bits(image.bitsPerComponent),
-          m_largest(largest), m_isText(isText) {
+          m_largest(largest), m_isBitmap(isBitmap), m_isText(isText) {
         m_rowSize = BSE::ComputeRowSize(image.width, image.components, m_bits);
         m_height = image.height;
     }
@@ -52,14 +53,15 @@ private:
 
     std::uint64_t m_samples; // in a row
     std::uint32_t m_bits, m_largest;
+    bool m_isBitmap; // where 1 is black; elsewhere it is white
     bool m_isText;
 };
 
 bool CRaster::DecodeRow(unsigned char* to) {
     const std::uint32_t white = (1u << m_bits) - 1;
-    if (!m_isText && (m_bits == 1 || (m_largest == white && m_bits >= 8))) {
+    if (!m_isText && (m_isBitmap || (m_largest == white && m_bits >= 8))) {
         m_atEnd = m_input->ReadAll(to, m_rowSize) < m_rowSize;
-        if (m_bits == 1) std::transform(to, to + m_rowSize, to, [](unsigned char byte) { return ~byte; });
+        if (m_isBitmap) std::transform(to, to + m_rowSize, to, [](unsigned char byte) { return ~byte; });
         return !m_atEnd;
     }
     std::fill_n(to, m_rowSize, 0);
@@ -67,15 +69,14 @@ bool CRaster::DecodeRow(unsigned char* to) {
         const auto sample = ReadSample();
         m_atEnd = !sample || *sample > m_largest;
         if (m_atEnd) return false;
-        // 1 is black in bitmaps, white elsewhere.
         BSE::WriteSample(to, i, m_bits,
-                         m_bits == 1 ? 1 - *sample : (*sample * white + m_largest / 2) / m_largest);
+                         m_isBitmap ? 1 - *sample : (*sample * white + m_largest / 2) / m_largest);
     }
     return true;
 }
 
 std::optional<std::uint32_t> CRaster::ReadSample() {
-    if (m_isText && m_bits > 1) return ReadNumber(*m_input);
+    if (m_isText && !m_isBitmap) return ReadNumber(*m_input);
     // The digits of a bitmap needn't have spaces between them.
     if (m_isText)
         return IsDigit(SkipSpace(*m_input)) ? std::optional(m_input->ReadByte() - '0') : std::nullopt;
@@ -120,7 +121,7 @@ BSE::CByteStreamPtr CCodecPBM::OnReadImage(std::uint32_t) {
     if (GetRowSize() > BSE::ComputeMemoryLimit(m_input->GetLength())) return nullptr;
     const auto raster =
         BSE::MakeObject<BSE::CEmbeddedStream>(m_input, static_cast<std::uint64_t>(m_input->GetPos()), 0);
-    return BSE::MakeObject<CRaster>(raster, image, *largest, isText);
+    return BSE::MakeObject<CRaster>(raster, image, *largest, isBitmap, isText);
 }
 
 bool CCodecPBM::OnStartImage() {

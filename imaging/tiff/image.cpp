@@ -17,6 +17,7 @@ namespace {
 constexpr std::uint32_t kMostSubImages = 20;
 constexpr std::uint32_t kMostPlanes = 36;
 constexpr double kCentimetresPerInch = 2.54;
+constexpr std::uint32_t kFloatingPoint = 3; // as kSampleFormat
 // Of decoded samples: what any file may claim, and what each stored byte justifies.
 constexpr std::uint64_t kFreeSize = std::uint64_t{4} << 30, kLargestExpansion = 4096;
 
@@ -27,6 +28,18 @@ bool IsBitonalCompression(Compression compression) {
 
 bool IsJPEG(Compression compression) {
     return compression == Compression::JPEG || compression == Compression::OldJPEG;
+}
+
+// Some writers don't tell the lengths: a block ends where the next one begins, or the file ends.
+std::vector<std::uint32_t> FindLengths(const std::vector<std::uint32_t>& offsets, std::uint64_t fileLength) {
+    std::vector<std::uint32_t> ends = offsets, lengths;
+    ends.push_back(static_cast<std::uint32_t>(std::min<std::uint64_t>(fileLength, UINT32_MAX)));
+    std::sort(ends.begin(), ends.end());
+    for (const std::uint32_t offset : offsets) {
+        const auto end = std::upper_bound(ends.begin(), ends.end(), offset);
+        lengths.push_back(end == ends.end() ? 0 : *end - offset);
+    }
+    return lengths;
 }
 
 } // namespace
@@ -142,7 +155,7 @@ bool CImage::ReadIFD(std::uint64_t offset) {
     format = {};
     format.width = tags.GetNumber(kImageWidth);
     format.height = tags.GetNumber(kImageLength);
-    format.compression = static_cast<Compression>(tags.GetNumber(kCompression));
+    format.compression = static_cast<Compression>(tags.GetNumber(kCompression, 1));
     format.predictor = tags.GetNumber(kPredictor);
     format.fillOrder = tags.GetNumber(kFillOrder, 1);
     format.t4Options = tags.GetNumber(kT4Options);
@@ -174,6 +187,9 @@ void CImage::ReadColors() {
     format.bitsPerSample = depths.empty() || depths[0] == 0 ? 1 : depths[0];
     // Samples of different depths can't be read: 0 makes the image invalid.
     if (std::any_of(depths.begin(), depths.end(), [&](std::uint32_t bits) { return bits != depths[0]; }))
+        format.bitsPerSample = 0;
+    // Nor can floating-point numbers whose range nobody knows.
+    if (m_dictionary.GetNumber(kSampleFormat) == kFloatingPoint && format.bitsPerSample != 64)
         format.bitsPerSample = 0;
     format.samplesPerPixel = std::max(m_dictionary.GetNumber(kSamplesPerPixel, 1), 1u);
     if (format.samplesPerPixel > 1) format.planarConfiguration = m_dictionary.GetNumber(kPlanarConfiguration);
@@ -234,7 +250,8 @@ void CImage::ReadBlocks() {
     // Some writers list tiles as strips.
     const bool hasTileTags = m_storage.IsTiled() && tags.Find(kTileOffsets) && tags.Find(kTileByteCounts);
     const auto offsets = tags.GetNumbers(hasTileTags ? kTileOffsets : kStripOffsets);
-    const auto lengths = tags.GetNumbers(hasTileTags ? kTileByteCounts : kStripByteCounts);
+    auto lengths = tags.GetNumbers(hasTileTags ? kTileByteCounts : kStripByteCounts);
+    if (lengths.empty() || lengths[0] == 0) lengths = FindLengths(offsets, m_document.GetInput().GetLength());
     const std::size_t count = std::min(offsets.size(), lengths.size());
     m_storage.blocks.reserve(count);
     for (std::size_t i = 0; i < count; ++i) m_storage.blocks.push_back({offsets[i], lengths[i]});
@@ -282,7 +299,10 @@ BSE::CByteStreamPtr CImage::GetSampleStream() {
     if (GetPlaneCount() > 1) {
         // All planes are decoded at the same time.
         if (GetPlaneCount() > kMostPlanes) return nullptr;
-        if (format.photometric == Photometric::YCbCr || format.bitsPerSample > 32) return nullptr;
+        if (format.bitsPerSample > 32) return nullptr;
+        const bool isYCbCr = format.photometric == Photometric::YCbCr;
+        if (isYCbCr && (GetPlaneCount() != 3 || GetYCbCrSubsampling(m_dictionary) != std::array{1u, 1u}))
+            return nullptr;
         if (m_storage.blocks.size() % GetPlaneCount() != 0) return nullptr;
         return BSE::MakeObject<CPlanarStream>(this, file);
     }

@@ -89,6 +89,37 @@ BSE::CCCITTFaxParameters MakeFaxParameters(const CImageFormat& format, std::uint
     return parameters;
 }
 
+CYCbCrConverter::CYCbCrConverter(const CDictionary& tags) {
+    std::vector<double> luma = tags.GetRationals(kYCbCrCoefficients, 3);
+    if (luma.size() != 3 || luma[1] <= 0) luma = {0.299, 0.587, 0.114};
+    const double redFromCr = 2 - 2 * luma[0], blueFromCb = 2 - 2 * luma[2];
+    m_weights = {redFromCr, -blueFromCb * luma[2] / luma[1], -redFromCr * luma[0] / luma[1], blueFromCb};
+    std::vector<double> range = tags.GetRationals(kReferenceBlackWhite, 6);
+    if (range.size() != 6 || range[0] >= range[1] || range[2] >= range[3] || range[4] >= range[5])
+        range = {0, 255, 128, 255, 128, 255};
+    for (std::size_t i = 0; i < 3; ++i) {
+        m_black[i] = range[2 * i];
+        m_scale[i] = (i == 0 ? 255 : 127) / (range[2 * i + 1] - range[2 * i]);
+    }
+}
+
+std::array<double, 3> CYCbCrConverter::GetChroma(unsigned char cb, unsigned char cr) const {
+    const double blue = (cb - m_black[1]) * m_scale[1], red = (cr - m_black[2]) * m_scale[2];
+    return {m_weights[0] * red, m_weights[1] * blue + m_weights[2] * red, m_weights[3] * blue};
+}
+
+void CYCbCrConverter::WriteRGB(unsigned char* to, unsigned char luma,
+                               const std::array<double, 3>& chroma) const {
+    const double gray = (luma - m_black[0]) * m_scale[0];
+    for (const double color : chroma) *to++ = Clamp(gray + color);
+}
+
+std::array<std::uint32_t, 2> GetYCbCrSubsampling(const CDictionary& tags) {
+    const std::vector<std::uint32_t> factors = tags.GetNumbers(kYCbCrSubSampling, 2);
+    if (factors.size() != 2) return {2, 2};
+    return {factors[0], factors[1]};
+}
+
 bool CBlockReader::Open(std::size_t index, std::uint32_t columns, std::uint32_t rows) {
     m_stream.Reset();
     if (index >= m_image.GetStorage().blocks.size()) return false;
@@ -103,7 +134,7 @@ bool CBlockReader::Open(std::size_t index, std::uint32_t columns, std::uint32_t 
 }
 
 bool CBlockReader::IsSubsampled() const {
-    return m_image.format.photometric == Photometric::YCbCr &&
+    return m_image.format.photometric == Photometric::YCbCr && m_image.GetPlaneCount() == 1 &&
            m_image.format.compression != Compression::JPEG &&
            m_image.format.compression != Compression::JPEG2000;
 }
@@ -162,23 +193,13 @@ BSE::CByteStreamPtr CBlockReader::OpenJPEG(BSE::CByteStreamPtr stored, std::uint
     return parameters.Width == columns && parameters.Components == m_samples ? decoder : nullptr;
 }
 
-std::array<std::uint32_t, 2> CBlockReader::GetSubsampling() const {
-    const std::vector<std::uint32_t> factors = m_image.GetDictionary().GetNumbers(kYCbCrSubSampling, 2);
-    if (factors.size() != 2) return {2, 2};
-    return {factors[0], factors[1]};
-}
-
-// TIFF 6.0, section 21.
 bool CBlockReader::PrepareYCbCr(std::uint32_t columns) {
-    const auto [horizontal, vertical] = GetSubsampling();
+    const auto [horizontal, vertical] = GetYCbCrSubsampling(m_image.GetDictionary());
     const auto isValid = [](std::uint32_t factor) { return factor == 1 || factor == 2 || factor == 4; };
     if (!isValid(horizontal) || !isValid(vertical) || m_samples != 3) return false;
     m_horizontal = horizontal;
     m_vertical = vertical;
-    std::vector<double> luma = m_image.GetDictionary().GetRationals(kYCbCrCoefficients, 3);
-    if (luma.size() != 3 || luma[1] <= 0) luma = {0.299, 0.587, 0.114};
-    const double redFromCr = 2 - 2 * luma[0], blueFromCb = 2 - 2 * luma[2];
-    m_weights = {redFromCr, -blueFromCb * luma[2] / luma[1], -redFromCr * luma[0] / luma[1], blueFromCb};
+    m_converter.emplace(m_image.GetDictionary());
     const std::size_t unitsPerRow = (std::size_t{columns} + horizontal - 1) / horizontal;
     m_units.resize(unitsPerRow * (std::size_t{horizontal} * vertical + 2));
     m_rows.resize(m_rowSize * vertical);
@@ -193,17 +214,11 @@ bool CBlockReader::ReadUnits() {
     const std::size_t lumaCount = std::size_t{m_horizontal} * m_vertical;
     std::size_t column = 0;
     for (std::size_t unit = 0; unit < m_units.size(); unit += lumaCount + 2, column += m_horizontal) {
-        const double cb = m_units[unit + lumaCount] - 128.0, cr = m_units[unit + lumaCount + 1] - 128.0;
-        const double red = m_weights[0] * cr, green = m_weights[1] * cb + m_weights[2] * cr,
-                     blue = m_weights[3] * cb;
+        const auto chroma = m_converter->GetChroma(m_units[unit + lumaCount], m_units[unit + lumaCount + 1]);
         for (std::size_t i = 0; i < lumaCount; ++i) {
             const std::size_t offset = 3 * (column + i % m_horizontal);
             if (offset >= m_rowSize) continue;
-            unsigned char* const pixel = &m_rows[i / m_horizontal * m_rowSize + offset];
-            const double luma = m_units[unit + i];
-            pixel[0] = Clamp(luma + red);
-            pixel[1] = Clamp(luma + green);
-            pixel[2] = Clamp(luma + blue);
+            m_converter->WriteRGB(&m_rows[i / m_horizontal * m_rowSize + offset], m_units[unit + i], chroma);
         }
     }
     m_nextRow = 0;
@@ -303,6 +318,7 @@ CPlanarStream::CPlanarStream(const BSE::CObjectPtr<CImage>& image, const BSE::CB
             m_planes.emplace_back(new CStripedStream(image, plane, file));
         m_rows.emplace_back(size);
     }
+    if (image->format.photometric == Photometric::YCbCr) m_converter.emplace(image->GetDictionary());
 }
 
 bool CPlanarStream::Rewind() {
@@ -313,6 +329,11 @@ bool CPlanarStream::Rewind() {
 bool CPlanarStream::ReadRow(unsigned char* to) {
     for (std::size_t i = 0; i < m_planes.size(); ++i)
         if (m_planes[i]->ReadAll(m_rows[i].data(), m_rows[i].size()) != m_rows[i].size()) return false;
+    if (m_converter) {
+        for (std::size_t x = 0; x < m_width; ++x, to += 3)
+            m_converter->WriteRGB(to, m_rows[0][x], m_converter->GetChroma(m_rows[1][x], m_rows[2][x]));
+        return true;
+    }
     if (m_bits % 8 == 0) {
         const std::size_t size = m_bits / 8;
         for (std::size_t x = 0; x < m_width; ++x)

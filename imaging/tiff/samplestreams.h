@@ -12,6 +12,23 @@ namespace TIFF {
 
 using BSE::CSampleStream;
 
+// TIFF 6.0, section 21.
+class CYCbCrConverter {
+public:
+    explicit CYCbCrConverter(const CDictionary& tags);
+
+    // What the pixels that share the two samples add to their luma.
+    [[nodiscard]] std::array<double, 3> GetChroma(unsigned char cb, unsigned char cr) const;
+    void WriteRGB(unsigned char* to, unsigned char luma, const std::array<double, 3>& chroma) const;
+
+private:
+    std::array<double, 4> m_weights{};          // red from Cr, green from Cb and Cr, blue from Cb
+    std::array<double, 3> m_black{}, m_scale{}; // of luma, Cb and Cr
+};
+
+// Pixels that share their chroma, side by side and one above the other.
+[[nodiscard]] std::array<std::uint32_t, 2> GetYCbCrSubsampling(const CDictionary& tags);
+
 // Decodes one strip or tile, whose rows then are as CImage promises them.
 class CBlockReader {
 public:
@@ -26,7 +43,6 @@ private:
                                                          std::uint32_t rows) const;
     [[nodiscard]] BSE::CByteStreamPtr OpenJPEG(BSE::CByteStreamPtr stored, std::uint32_t columns) const;
     [[nodiscard]] bool IsSubsampled() const;
-    [[nodiscard]] std::array<std::uint32_t, 2> GetSubsampling() const;
     bool PrepareYCbCr(std::uint32_t columns);
     bool ReadUnits();
 
@@ -37,7 +53,7 @@ private:
 
     // YCbCr without JPEG: some rows share their chroma samples and are converted together.
     std::uint32_t m_horizontal = 0, m_vertical = 0;
-    std::array<double, 4> m_weights{}; // red from Cr, green from Cb and Cr, blue from Cb
+    std::optional<CYCbCrConverter> m_converter;
     std::vector<unsigned char> m_units;
     std::vector<unsigned char> m_rows;
     std::size_t m_nextRow = 0; // in m_rows
@@ -89,6 +105,7 @@ private:
     std::vector<BSE::CObjectPtr<CSampleStream>> m_planes;
     std::vector<std::vector<unsigned char>> m_rows;
     std::uint32_t m_width, m_bits;
+    std::optional<CYCbCrConverter> m_converter;
 };
 
 // One byte for each sample of at most 8 bits, scaled to the whole range unless it is an index.

@@ -34,7 +34,8 @@ Bytes MakeFile(std::vector<CTag> tags, const Bytes& rest = {}, std::uint32_t nex
         add(tag.tag);
         add(tag.type);
         add(tag.count);
-        add(tag.tag == kStripOffsets ? end + tag.value : tag.value);
+        const bool isOffset = tag.tag == kStripOffsets || tag.type == 5; // fractions don't fit into a tag
+        add(isOffset ? end + tag.value : tag.value);
     }
     add(next);
     file.insert(file.end(), rest.begin(), rest.end());
@@ -120,6 +121,7 @@ TEST(Tiff, ClaimsBeyondTheFileAreRefused) {
         {"strip length", {kStripByteCounts, 4, 1, 7}},
         {"unknown compression", {kCompression, 3, 1, 99}},
         {"old JPEG without tables", {kCompression, 3, 1, 6}},
+        {"floating point", {kSampleFormat, 3, 1, 3}},
         {"a transparency mask of 8 bits", {kPhotometricInterpretation, 3, 1, 7}},
     };
     for (const auto& [name, change] : cases)
@@ -137,6 +139,24 @@ TEST(Tiff, SubsampledColorsBecomeRGB) {
     const Bytes units = {100, 110, 0, 0, 128, 128, 128, 0, 0, 0, 128, 255};
     const Bytes expected = {100, 100, 100, 110, 110, 110, 255, 37, 128};
     EXPECT_EQ(ReadSamples(Open(MakeFile(tags, units))->GetPage(1).Get()), expected);
+
+    // In video, black is 16 and white 235.
+    Bytes video = {16, 235, 0, 0, 128, 128, 126, 0, 0, 0, 128, 128};
+    for (const unsigned char number : {16, 235, 128, 240, 128, 240}) {
+        const unsigned char fraction[] = {number, 0, 0, 0, 1, 0, 0, 0};
+        video.insert(video.end(), std::begin(fraction), std::end(fraction));
+    }
+    tags.push_back({kReferenceBlackWhite, 5, 6, 12});
+    const Bytes whole = {0, 0, 0, 255, 255, 255, 128, 128, 128};
+    EXPECT_EQ(ReadSamples(Open(MakeFile(tags, video))->GetPage(1).Get()), whole);
+}
+
+// Writers forget tags that others can't do without.
+TEST(Tiff, MissingTagsAreWorkedOut) {
+    std::vector<CTag> tags = DescribeImage(4, 2, 1, 1, 8);
+    std::erase_if(tags,
+                  [](const CTag& tag) { return tag.tag == kStripByteCounts || tag.tag == kCompression; });
+    EXPECT_EQ(ReadSamples(Open(MakeFile(tags, Bytes(8, 5)))->GetPage(1).Get()), Bytes(8, 5));
 }
 
 TEST(Tiff, MissingRowsMakeNoPage) {
