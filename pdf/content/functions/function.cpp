@@ -17,8 +17,6 @@ using CFunctionPtr = std::unique_ptr<CFunction>;
 using CIntervals = std::vector<CInterval>;
 
 constexpr std::int64_t kMostSamples = 1 << 26;
-// Every axis doubles the work of an evaluation.
-constexpr int kMostAxes = 16;
 
 template <typename... Arguments>
 void Report(BSE::TraceSeverity severity, std::string_view format, const Arguments&... arguments) {
@@ -134,17 +132,14 @@ CFunctionPtr CReader::ReadType0(const CObjectPtr& object, CIntervals domain, CIn
 
     CType0Function::CTable table;
     std::int64_t count = static_cast<std::int64_t>(range.size());
-    int gridAxes = 0;
     for (int i = 0; i < static_cast<int>(domain.size()); ++i) {
         const std::int32_t size = sizes[i].GetInteger();
         const auto product = common::CheckedMultiply(count, size);
         if (size < 1 || !product || *product > m_samplesLeft) return nullptr;
         count = *product;
-        gridAxes += size > 1;
         table.axes.push_back({size, {0, size - 1.0}});
         if (encode.IsArray()) ReadInterval(encode, i, table.axes.back().encode);
     }
-    if (gridAxes > kMostAxes) return nullptr;
     table.decode = range;
     for (int j = 0; j < static_cast<int>(range.size()); ++j)
         if (decode.IsArray()) ReadInterval(decode, j, table.decode[static_cast<std::size_t>(j)]);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <utility>
 
 namespace PDF {
@@ -26,19 +27,28 @@ void CFunctionArray::Evaluate(const double* in, double* out) {
 CType0Function::CType0Function(std::vector<CInterval> domain, std::vector<CInterval> range, CTable table)
     : CFunction(std::move(domain), std::move(range)), m_table(std::move(table)) {}
 
-// Blends the corners of the cell around the point, the first input first.
 void CType0Function::Evaluate(const double* in, double* out) {
-    const std::size_t outputs = GetOutputCount();
+    // A cell has two corners for one input, and a million for twenty.
+    constexpr std::size_t mostBlendedInputs = 8;
     const std::size_t base = Locate(in);
+    m_steps.size() <= mostBlendedInputs ? BlendCorners(base) : BlendPath(base);
+    for (std::size_t j = 0; j < GetOutputCount(); ++j) {
+        const CInterval& decode = m_table.decode[j];
+        const double value = m_corners[j] * (decode.highest - decode.lowest) / m_table.greatestSample;
+        out[j] = GetRange()[j].Clip(value + decode.lowest);
+    }
+}
+
+// All corners of the cell around the point, the first input first.
+void CType0Function::BlendCorners(std::size_t base) {
+    const std::size_t outputs = GetOutputCount();
     const std::size_t corners = std::size_t{1} << m_steps.size();
     m_corners.resize(corners * outputs);
     for (std::size_t corner = 0; corner < corners; ++corner) {
         std::size_t place = base;
         for (std::size_t i = 0; i < m_steps.size(); ++i)
             if (corner >> i & 1) place += m_steps[i].distance;
-        for (std::size_t j = 0; j < outputs; ++j)
-            m_corners[corner * outputs + j] =
-                place + j < m_table.samples.size() ? m_table.samples[place + j] : m_table.greatestSample;
+        for (std::size_t j = 0; j < outputs; ++j) m_corners[corner * outputs + j] = GetSample(place + j);
     }
 
     std::size_t left = corners;
@@ -51,11 +61,23 @@ void CType0Function::Evaluate(const double* in, double* out) {
                 m_corners[corner * outputs + j] = step.fraction * far + (1 - step.fraction) * near;
             }
     }
-    for (std::size_t j = 0; j < outputs; ++j) {
-        const CInterval& decode = m_table.decode[j];
-        const double value = m_corners[j] * (decode.highest - decode.lowest) / m_table.greatestSample;
-        out[j] = GetRange()[j].Clip(value + decode.lowest);
+}
+
+// The corners between which the point lies on the way from the first to the last one, leading first along the
+// input that has come farthest.
+void CType0Function::BlendPath(std::size_t base) {
+    std::ranges::stable_sort(m_steps, std::greater(), &CStep::fraction);
+    m_corners.assign(GetOutputCount(), 0);
+    double before = 1;
+    const auto add = [&](double weight) {
+        for (std::size_t j = 0; j < m_corners.size(); ++j) m_corners[j] += weight * GetSample(base + j);
+    };
+    for (const CStep& step : m_steps) {
+        add(before - step.fraction);
+        before = step.fraction;
+        base += step.distance;
     }
+    add(before);
 }
 
 // The place of the cell's first corner. An input that falls on a sample needs no neighbour.

@@ -42,10 +42,16 @@ private:
         std::size_t distance; // to the neighbour's sample
     };
     [[nodiscard]] std::size_t Locate(const double* in);
+    // Both leave the result in the first places of m_corners.
+    void BlendCorners(std::size_t base);
+    void BlendPath(std::size_t base);
+    [[nodiscard]] std::uint32_t GetSample(std::size_t place) const {
+        return place < m_table.samples.size() ? m_table.samples[place] : m_table.greatestSample;
+    }
 
     CTable m_table;
-    std::vector<CStep> m_steps;    // along the axes between whose samples the point lies
-    std::vector<double> m_corners; // of the cell around the point
+    std::vector<CStep> m_steps; // along the axes between whose samples the point lies
+    std::vector<double> m_corners;
 };
 
 // Type 2: from C0 to C1 along a power of the input.

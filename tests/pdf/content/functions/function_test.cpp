@@ -117,6 +117,23 @@ TEST(Functions, RefuseWhatCantBeEvaluated) {
     circle["Functions"].SetSize(0);
 }
 
+TEST(Functions, TakeManyInputs) {
+    // Each sample is the sum of its inputs' weights, so that the function is a plain sum.
+    std::string samples;
+    double sum = 0;
+    const std::vector<double> in{0.3, 0, 1, 0.9, 0.5, 0.1, 0.6, 0.2, 0.4, 0.8, 0.7, 0.25};
+    for (std::size_t i = 0; i < in.size(); ++i) sum += in[i] * static_cast<double>(i + 1);
+    for (std::size_t corner = 0; corner < std::size_t{1} << in.size(); ++corner) {
+        std::size_t sample = 0;
+        for (std::size_t i = 0; i < in.size(); ++i) sample += (corner >> i & 1) * (i + 1);
+        samples += static_cast<char>(sample);
+    }
+    const CObjectPtr function = MakeFunction("<</Size[2 2 2 2 2 2 2 2 2 2 2 2]/Range[0 255]/Domain["
+                                             "0 1 0 1 0 1 0 1 0 1 0 1 0 1 0 1 0 1 0 1 0 1 0 1]>>",
+                                             samples);
+    ExpectNear(Evaluate(function, in), {sum}, "sum");
+}
+
 TEST(Functions, ConvertRunsOfBytes) {
     const auto convert = [](const CObjectPtr& object, std::vector<unsigned char> in,
                             std::vector<CInterval> outputs) {
