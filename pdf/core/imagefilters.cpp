@@ -190,7 +190,9 @@ BSE::CByteStreamPtr CreateJPXDecodeFilter(BSE::CByteStreamPtr source, const CObj
     // The bare dictionary: an object that is only read must not count as changed.
     const CObjectPtr dictionary(holder.GetDirect().Get());
     if (!dictionary) return filter;
-    if (hasColorSpace && jpx.PaletteEntries > 0) return {};
+    // The samples are indexes: of the dictionary's palette, if it has one, and no colours of other spaces.
+    if (hasColorSpace && jpx.PaletteEntries > 0 && image.GetColorSpace().family != TColorSpaceFamily::Indexed)
+        return {};
     if (!hasColorSpace)
         if (const CObjectPtr colorSpace = MakeColorSpace(jpx)) dictionary.AddEntry("ColorSpace", colorSpace);
     if (!image.Get("BitsPerComponent", "BPC") && jpx.BitsPerComponent != 0)

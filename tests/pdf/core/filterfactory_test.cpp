@@ -158,6 +158,7 @@ TEST(FilterFactory, CompletesDictionariesOfJpxImages) {
         CObjectPtr parameters;
         const std::string plain(static_cast<std::size_t>(4 * components), '\1');
         const std::string data = Encode(plain, "JPXDecode", image, parameters);
+        EXPECT_EQ(Decode(data, "JPXDecode", image, {}), plain) << "with a complete one";
         const CObjectPtr bare = Parse("<</Width 4/Height 1>>");
         EXPECT_EQ(Decode(data, "JPXDecode", bare, {}), plain) << c.colorSpace;
         EXPECT_EQ(bare["BitsPerComponent"].GetInteger(), 8);
