@@ -138,7 +138,8 @@ bool WriteFontFiles(CDocument& document) {
     return isComplete;
 }
 
-void WriteImageFiles(CDocument& document, const CAnalysis& analysis, BSE::IErrorContext* errors) {
+bool WriteImageFiles(CDocument& document, const CAnalysis& analysis, BSE::IErrorContext* errors) {
+    bool isComplete = true;
     for (const auto& [number, record] : analysis.images) {
         const CObjectPtr image = document.GetFile().GetInputObject(number);
         const std::string narrow = GetFileName(image);
@@ -148,9 +149,10 @@ void WriteImageFiles(CDocument& document, const CAnalysis& analysis, BSE::IError
             file.IsValid() && WriteImage({image, document.GetColorSpaces()}, file.GetStream(), name);
         if (file.IsValid() && !isWritten && !file.GetStream()->HasFailed())
             BSE::ReportError(errors, PDF_I2P_W_IMAGE);
-        else if (!isWritten || !file.Commit())
-            BSE::ReportError(errors, PDF_E_FILECREATE);
+        else
+            isComplete &= isWritten && file.Commit();
     }
+    return isComplete;
 }
 
 } // namespace PDF

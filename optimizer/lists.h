@@ -14,8 +14,8 @@ void ListImages(CDocument& document, const CAnalysis& analysis, BSE::CTextOutput
 
 // Into the current folder. False when one of them couldn't be written; the others are.
 bool WriteFontFiles(CDocument& document);
-// The same for images, each of which is reported if it can't be read or written. Those whose only filter is
-// that of JPEG give their data as they are, all others the picture.
-void WriteImageFiles(CDocument& document, const CAnalysis& analysis, BSE::IErrorContext* errors);
+// The same for images; one that can't be read is reported. Those whose only filter is that of JPEG give their
+// data as they are, all others the picture.
+bool WriteImageFiles(CDocument& document, const CAnalysis& analysis, BSE::IErrorContext* errors);
 
 } // namespace PDF

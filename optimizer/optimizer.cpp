@@ -53,6 +53,7 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
         CAnalysisPurpose purpose(m_options);
         purpose.needsFonts |= !m_fontRequests.empty();
         if (!Prepare(purpose)) return false;
+        const bool isExtracted = ExtractFiles();
         CFontPass fonts(m_input, m_options, m_fontRequests, m_redundantObjects);
         if (fonts.IsNeeded()) {
             m_isInputChanged = true;
@@ -64,7 +65,10 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
         copy.SetVersion(version);
         copy.SetLinearize(m_options.linearize);
         for (const auto& [key, value] : m_infoEntries) copy.SetInfoEntry(key, value);
-        return copy.SaveAs(std::move(stream), protection);
+        if (!copy.SaveAs(std::move(stream), protection)) return false;
+        // Last, since hosts see only the last report.
+        if (!isExtracted) BSE::ReportError(m_errors, PDF_E_FILECREATE);
+        return true;
     } catch (...) {
         BSE::ReportError(m_errors, BSE::ErrorFromException(std::current_exception()));
         return false;
@@ -85,12 +89,17 @@ bool COptimizer::WriteList(std::u16string_view path, Lister list) {
     CAnalysisPurpose purpose(m_options);
     purpose.needsFonts = purpose.needsImages = true;
     if (!m_input.IsOpen() || !Prepare(purpose)) return false;
+    const bool isExtracted = ExtractFiles();
     BSE::COutputFile file(path.empty() ? u"/dev/stdout" : path);
-    if (!file.IsValid()) return false;
-    const auto text = BSE::MakeObject<BSE::CTextOutputStream>(file.GetStream(), BSE::TextEncoding::Utf8,
-                                                              false, BSE::LineEnd::CrLf);
-    list(*text);
-    return text->Finish() && file.Commit();
+    bool isWritten = file.IsValid();
+    if (isWritten) {
+        const auto text = BSE::MakeObject<BSE::CTextOutputStream>(file.GetStream(), BSE::TextEncoding::Utf8,
+                                                                  false, BSE::LineEnd::CrLf);
+        list(*text);
+        isWritten = text->Finish() && file.Commit();
+    }
+    if (!isWritten || !isExtracted) BSE::ReportError(m_errors, PDF_E_FILECREATE);
+    return isWritten;
 }
 
 bool COptimizer::RenameFont(std::u16string_view name, std::u16string_view newName) {
@@ -115,9 +124,14 @@ bool COptimizer::Prepare(const CAnalysisPurpose& purpose) {
         m_purpose = purpose;
         m_isInputChanged = false;
     }
-    if (m_options.extractFonts && !WriteFontFiles(m_input)) BSE::ReportError(m_errors, PDF_E_FILECREATE);
-    if (m_options.extractImages && !m_options.removeImages) WriteImageFiles(m_input, m_analysis, m_errors);
     return true;
+}
+
+bool COptimizer::ExtractFiles() {
+    const bool hasFonts = !m_options.extractFonts || WriteFontFiles(m_input);
+    const bool hasImages =
+        !m_options.extractImages || m_options.removeImages || WriteImageFiles(m_input, m_analysis, m_errors);
+    return hasFonts && hasImages;
 }
 
 bool COptimizer::ReadAnew() {

@@ -22,7 +22,7 @@ namespace PDF {
 //
 // The analysis and the font pass change the input in memory. A save that needs it otherwise reads it anew.
 //
-// Images are copied as they are; each save tells the trace which of its options that leaves without effect.
+// Each save tells the trace which of its options have no effect yet.
 class COptimizer {
 public:
     explicit COptimizer(BSE::IErrorContext* errors) : m_errors(errors), m_input(errors), m_output(errors) {}
@@ -58,6 +58,8 @@ public:
 private:
     // Leaves the input as a save or a list needs it.
     bool Prepare(const CAnalysisPurpose& purpose);
+    // False when a file couldn't be written.
+    bool ExtractFiles();
     template <typename Lister>
     bool WriteList(std::u16string_view path, Lister list);
     bool ReadAnew();

@@ -86,7 +86,9 @@ KALVEX_API const CByteBuffer* KalvexGetPdf(KalvexHandle handle);
 
 /* The code, one of TPDFErrorCode, of what was last reported since the document was last opened, closed or
  * saved: an error when bit 31 is set, else a warning when bit 15 is, else information; 0 for nothing.
- * kalvexmessages.inc has the texts. Without a handle it is PDF_E_FATAL. */
+ * An error after a save that succeeded: the document is sound, but something else that was asked for, such as
+ * the files of its images, couldn't be done. kalvexmessages.inc has the texts. Without a handle it is
+ * PDF_E_FATAL. */
 KALVEX_API uint32_t KalvexGetErrorCode(KalvexHandle handle);
 
 /* Lists as comma-separated values, into a file or (NULL) to the standard output. */
@@ -264,7 +266,7 @@ KALVEX_API KalvexBOOL KalvexGetClipImages(KalvexHandle handle);
 KALVEX_API void KalvexSetClipImages(KalvexHandle handle, KalvexBOOL value);
 KALVEX_API KalvexBOOL KalvexGetRemoveImages(KalvexHandle handle);
 KALVEX_API void KalvexSetRemoveImages(KalvexHandle handle, KalvexBOOL value);
-/* Write the images of a document to files in the current folder. */
+/* Write the images of a document to files in the current folder, with each save and list. */
 KALVEX_API KalvexBOOL KalvexGetExtractImages(KalvexHandle handle);
 KALVEX_API void KalvexSetExtractImages(KalvexHandle handle, KalvexBOOL value);
 
@@ -311,7 +313,7 @@ KALVEX_API void KalvexSetRemoveStandardFonts(KalvexHandle handle, KalvexBOOL val
 /* Store Type 1 fonts in the compact format. */
 KALVEX_API KalvexBOOL KalvexGetConvertToCFF(KalvexHandle handle);
 KALVEX_API void KalvexSetConvertToCFF(KalvexHandle handle, KalvexBOOL value);
-/* Write the embedded fonts of a document to files in the current folder. */
+/* Write the embedded fonts of a document to files in the current folder, with each save and list. */
 KALVEX_API KalvexBOOL KalvexGetExtractFonts(KalvexHandle handle);
 KALVEX_API void KalvexSetExtractFonts(KalvexHandle handle, KalvexBOOL value);
 /* Without effect, for hosts that still call them. */

@@ -10,7 +10,7 @@
  *
  * A method that fails in its work still answers S_OK, with VARIANT_FALSE as its result; ErrorCode tells why.
  * GetPdf needs a VARIANT that is initialized, and leaves it empty when nothing was saved in memory. One
- * thread at a time may use an object. */
+ * thread at a time may use an object. These declarations need C++17. */
 #ifndef KALVEXOR_H
 #define KALVEXOR_H
 

@@ -80,10 +80,19 @@ TEST(ExtractedImages, StandInTheCurrentFolder) {
         gray + "/Length 0>>stream\n\nendstream",
     }))));
     EXPECT_TRUE(optimizer.SaveAs(BSE::MakeObject<BSE::CMemoryStream>()));
-    std::filesystem::current_path(home);
-
     EXPECT_EQ(errors.GetLastCode(), PDF_I2P_W_IMAGE);
     EXPECT_EQ(folder.Read("img6.jpg"), "jpeg");
     EXPECT_NE(folder.Read("img5.tif").find("ab"), std::string::npos);
     EXPECT_FALSE(std::filesystem::exists(folder.Bytes("img7.tif")));
+
+    // What couldn't be written counts for more than the warnings that come after it.
+    std::filesystem::remove("img5.tif");
+    std::filesystem::create_directory("img5.tif");
+    EXPECT_TRUE(optimizer.SaveAs(BSE::MakeObject<BSE::CMemoryStream>()));
+    EXPECT_EQ(errors.GetLastCode(), PDF_E_FILECREATE);
+    optimizer.GetOptions().extractImages = false;
+    errors.ClearRecord();
+    EXPECT_FALSE(optimizer.ListImages(u"img5.tif"));
+    EXPECT_EQ(errors.GetLastCode(), PDF_E_FILECREATE);
+    std::filesystem::current_path(home);
 }
