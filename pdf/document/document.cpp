@@ -108,7 +108,6 @@ void CDocument::CreateCatalog() {
     m_file->SetRoot(m_catalog);
     m_pages = std::make_unique<CBTree>(*m_file, &m_version);
     m_pages->CreateRoot();
-    m_resourceNumber = 0;
     m_isNew = true;
 }
 
@@ -198,6 +197,7 @@ void CDocument::ReleaseObjects() {
     m_colorSpaces.Clear();
     m_layers.Clear();
     m_embeddedFiles.Clear();
+    m_resourceNumber = 0; // the same document gets the same names every time
     m_metadata.reset();
     m_pages.reset();
     m_catalogLock.Release();

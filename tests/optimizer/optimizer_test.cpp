@@ -244,7 +244,8 @@ TEST(Optimizer, SavesLikeANewOneWhateverCameBefore) {
         "<</Pages 2 0 R>>",
         "<</Kids[3 0 R]>>",
         "<</Type/Page/MediaBox[0 0 9 9]/Contents 10 0 R/Resources<</Font<</A 4 0 R/B 5 0 R>>>>"
-        "/Annots[<</Subtype/Square/Rect[1 1 5 5]/C[0 0 0]>>]>>",
+        "/Annots[<</Subtype/Square/Rect[1 1 5 5]/C[0 0 0]>>"
+        "<</Subtype/FreeText/Rect[1 1 8 8]/DA(/Helv 4 Tf)/Contents(t)>>]>>",
         font + "6 0 R/FirstChar 1>>",
         font + "7 0 R>>",
         descriptor + "8 0 R>>",
