@@ -49,7 +49,6 @@ bool COptimizer::Close() {
 bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protection) {
     if (!m_input.IsOpen()) return false;
     try {
-        m_options.TraceUnheard();
         CAnalysisPurpose purpose(m_options);
         purpose.needsFonts |= !m_fontRequests.empty();
         if (!Prepare(purpose)) return false;

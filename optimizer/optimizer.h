@@ -21,8 +21,6 @@ namespace PDF {
 // use again is kept here until the input closes.
 //
 // The analysis and the font pass change the input in memory. A save that needs it otherwise reads it anew.
-//
-// Each save tells the trace which of its options have no effect yet.
 class COptimizer {
 public:
     explicit COptimizer(BSE::IErrorContext* errors) : m_errors(errors), m_input(errors), m_output(errors) {}

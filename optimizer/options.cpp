@@ -1,10 +1,7 @@
 #include "optimizer/options.h"
 
-#include "base/trace.h"
-
 #include <algorithm>
 #include <initializer_list>
-#include <string_view>
 #include <variant>
 
 namespace PDF {
@@ -36,56 +33,48 @@ constexpr std::uint32_t kFlateOrLZW = kFlate | MaskOf(eComprLZW);
 using Member =
     std::variant<bool COptions::*, std::int32_t COptions::*, std::uint32_t COptions::*, double COptions::*>;
 
-// Which bits of an option's value have no effect yet.
-constexpr std::uint32_t kNone = 0;
-constexpr std::uint32_t kAll = 0xFFFFFFFF;
-
 struct CRow {
-    std::string_view name;
     Member member;
-    std::uint32_t unheard;
     double profiles[6];
 };
 
 // clang-format off
 constexpr CRow kRows[] = {
     // The profiles: default, web, print, smallest file, scans in layers, merged fonts.
-    {"Linearize", &COptions::linearize, kNone, {0, 1, 0, 0, 0, 0}},
-    {"BitonalResolutionDPI", &COptions::bitonalResolutionDPI, kNone, {200, 200, 200, 160, 200, 200}},
-    {"BitonalThresholdDPI", &COptions::bitonalThresholdDPI, kNone, {-1, 280, -1, 220, -1, -1}},
-    {"MonochromeResolutionDPI", &COptions::monochromeResolutionDPI, kNone, {150, 150, 150, 130, 150, 150}},
-    {"MonochromeThresholdDPI", &COptions::monochromeThresholdDPI, kNone, {-1, 210, -1, 180, -1, -1}},
-    {"ColorResolutionDPI", &COptions::colorResolutionDPI, kNone, {150, 150, 150, 130, 150, 150}},
-    {"ColorThresholdDPI", &COptions::colorThresholdDPI, kNone, {-1, 210, -1, 180, -1, -1}},
-    {"ImageQuality", &COptions::imageQuality, kNone, {75, 75, 80, 70, 75, 75}},
-    {"BitonalCompressions", &COptions::bitonalCompressions, kNone, {0, kGroup4OrJBIG2, kGroup4, kGroup4OrJBIG2, 0, 0}},
-    {"ContinuousCompressions", &COptions::continuousCompressions, kNone, {0, kAnyJPEG, kJPEG, kAnyJPEG, kSplitIntoLayers, 0}},
-    {"IndexedCompressions", &COptions::indexedCompressions, kNone, {0, kFlate, kFlate, kFlateOrLZW, 0, 0}},
-    {"ForceRecompression", &COptions::forceRecompression, kNone, {}},
-    {"ForceCompressionTypes", &COptions::forceCompressionTypes, kNone, {}},
-    {"ImageStratConserv", &COptions::imageStratConserv, kNone, {}},
-    {"ColorConversion", &COptions::colorConversion, kNone, {eConvNone, eConvRGB, eConvCMYK, eConvRGB, eConvNone, eConvNone}},
-    {"DitheringMode", &COptions::ditheringMode, kNone, {}},
-    {"ReduceColorComplexity", &COptions::reduceColorComplexity, kNone, {0, 1, 1, 1, 0, 0}},
-    {"ClipImages", &COptions::clipImages, kNone, {0, 1, 1, 1, 1, 0}},
-    {"RemoveImages", &COptions::removeImages, kNone, {}},
-    {"MrcMaskCompression", &COptions::mrcMaskCompression, kNone, {eComprGroup4, eComprGroup4, eComprGroup4, eComprGroup4, eComprGroup4, eComprGroup4}},
-    {"MrcLayerCompression", &COptions::mrcLayerCompression, kNone, {eComprJPEG2000, eComprJPEG2000, eComprJPEG2000, eComprJPEG2000, eComprJPEG2000, eComprJPEG2000}},
-    {"MrcLayerQuality", &COptions::mrcLayerQuality, kNone, {10, 10, 10, 10, 10, 10}},
-    {"MrcLayerResolutionDPI", &COptions::mrcLayerResolutionDPI, kNone, {70, 70, 70, 70, 70, 70}},
-    {"MrcPictCompression", &COptions::mrcPictCompression, kNone, {eComprJPEG, eComprJPEG, eComprJPEG, eComprJPEG, eComprJPEG, eComprJPEG}},
-    {"MrcRecognizePictures", &COptions::mrcRecognizePictures, kNone, {1, 1, 1, 1, 1, 1}},
-    {"Strip", &COptions::strip, kNone, {0, kStripForWeb, kStripForPrint, kStripMost, kStripForPrint, 0}},
-    {"FlattenSignatureFields", &COptions::flattenSignatureFields, kNone, {}},
-    {"RemoveRedundantObjects", &COptions::removeRedundantObjects, kNone, {0, 1, 1, 1, 1, 0}},
-    {"OptimizeResources", &COptions::optimizeResources, kNone, {0, 1, 1, 1, 1, 0}},
-    {"RemoveStandardFonts", &COptions::removeStandardFonts, kNone, {0, 0, 0, 1, 0, 0}},
-    {"SubsetFonts", &COptions::subsetFonts, kNone, {0, 1, 1, 1, 1, 0}},
-    {"MergeEmbeddedFonts", &COptions::mergeEmbeddedFonts, kNone, {0, 1, 1, 1, 1, 1}},
-    {"MergeFontDictionaries", &COptions::mergeFontDictionaries, kNone, {0, 0, 0, 0, 0, 1}},
-    {"ConvertToCFF", &COptions::convertToCFF, kNone, {0, 1, 1, 1, 0, 0}},
-    {"ExtractImages", &COptions::extractImages, kNone, {}},
-    {"ExtractFonts", &COptions::extractFonts, kNone, {}},
+    {&COptions::linearize, {0, 1, 0, 0, 0, 0}},
+    {&COptions::bitonalResolutionDPI, {200, 200, 200, 160, 200, 200}},
+    {&COptions::bitonalThresholdDPI, {-1, 280, -1, 220, -1, -1}},
+    {&COptions::monochromeResolutionDPI, {150, 150, 150, 130, 150, 150}},
+    {&COptions::monochromeThresholdDPI, {-1, 210, -1, 180, -1, -1}},
+    {&COptions::colorResolutionDPI, {150, 150, 150, 130, 150, 150}},
+    {&COptions::colorThresholdDPI, {-1, 210, -1, 180, -1, -1}},
+    {&COptions::imageQuality, {75, 75, 80, 70, 75, 75}},
+    {&COptions::bitonalCompressions, {0, kGroup4OrJBIG2, kGroup4, kGroup4OrJBIG2, 0, 0}},
+    {&COptions::continuousCompressions, {0, kAnyJPEG, kJPEG, kAnyJPEG, kSplitIntoLayers, 0}},
+    {&COptions::indexedCompressions, {0, kFlate, kFlate, kFlateOrLZW, 0, 0}},
+    {&COptions::forceRecompression, {}},
+    {&COptions::forceCompressionTypes, {}},
+    {&COptions::imageStratConserv, {}},
+    {&COptions::colorConversion, {eConvNone, eConvRGB, eConvCMYK, eConvRGB, eConvNone, eConvNone}},
+    {&COptions::ditheringMode, {}},
+    {&COptions::reduceColorComplexity, {0, 1, 1, 1, 0, 0}},
+    {&COptions::clipImages, {0, 1, 1, 1, 1, 0}},
+    {&COptions::removeImages, {}},
+    {&COptions::mrcMaskCompression, {eComprGroup4, eComprGroup4, eComprGroup4, eComprGroup4, eComprGroup4, eComprGroup4}},
+    {&COptions::mrcLayerCompression, {eComprJPEG2000, eComprJPEG2000, eComprJPEG2000, eComprJPEG2000, eComprJPEG2000, eComprJPEG2000}},
+    {&COptions::mrcLayerQuality, {10, 10, 10, 10, 10, 10}},
+    {&COptions::mrcLayerResolutionDPI, {70, 70, 70, 70, 70, 70}},
+    {&COptions::mrcPictCompression, {eComprJPEG, eComprJPEG, eComprJPEG, eComprJPEG, eComprJPEG, eComprJPEG}},
+    {&COptions::mrcRecognizePictures, {1, 1, 1, 1, 1, 1}},
+    {&COptions::strip, {0, kStripForWeb, kStripForPrint, kStripMost, kStripForPrint, 0}},
+    {&COptions::flattenSignatureFields, {}},
+    {&COptions::removeRedundantObjects, {0, 1, 1, 1, 1, 0}},
+    {&COptions::optimizeResources, {0, 1, 1, 1, 1, 0}},
+    {&COptions::removeStandardFonts, {0, 0, 0, 1, 0, 0}},
+    {&COptions::subsetFonts, {0, 1, 1, 1, 1, 0}},
+    {&COptions::mergeEmbeddedFonts, {0, 1, 1, 1, 1, 1}},
+    {&COptions::mergeFontDictionaries, {0, 0, 0, 0, 0, 1}},
+    {&COptions::convertToCFF, {0, 1, 1, 1, 0, 0}},
 };
 // clang-format on
 
@@ -136,25 +125,9 @@ void COptions::SetMrcPictCompression(std::int32_t compression) {
 }
 
 void COptions::SetProfile(std::int32_t profile) {
-    const bool extractsImages = extractImages;
-    const bool extractsFonts = extractFonts;
     for (const CRow& row : kRows) {
         const double value = row.profiles[profile >= 0 && profile < 6 ? profile : 0];
         std::visit([&](auto member) { Assign(this->*member, value); }, row.member);
-    }
-    extractImages = extractsImages;
-    extractFonts = extractsFonts;
-}
-
-void COptions::TraceUnheard() const {
-    if (!BSE::CTracer::Get().IsEnabled()) return;
-    for (const CRow& row : kRows) {
-        double value =
-            std::visit([&](auto member) { return static_cast<double>(this->*member); }, row.member);
-        if (row.unheard != kAll) value = static_cast<std::uint32_t>(value) & row.unheard;
-        if (value != row.profiles[0])
-            BSE::Trace(BSE::TraceSeverity::Information, "Kalvexor", "%s=%f has no effect yet.", row.name,
-                       value);
     }
 }
 

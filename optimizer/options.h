@@ -107,8 +107,6 @@ struct COptions {
     // 0 for the defaults, 1 (web), 2 (print), 3 (smallest file), 4 (scans in layers) or 5 (merge fonts);
     // other numbers are 0. What is extracted during the work stays as it was set.
     void SetProfile(std::int32_t profile);
-    // Tells the trace which options differ from the defaults and have no effect yet.
-    void TraceUnheard() const;
 };
 
 } // namespace PDF
