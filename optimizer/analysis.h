@@ -41,6 +41,12 @@ struct CImageRecord {
     }
 };
 
+// The data of such streams can't be taken over without a change: they are copied as they are.
+[[nodiscard]] inline bool HasCryptFilter(const CObjectPtr& stream) {
+    const CObjectPtr filter = stream["Filter"];
+    return (filter.IsArray() ? filter[0] : filter).IsName("Crypt");
+}
+
 // Not every annotation is an object with a number.
 struct CAnnotationPlace {
     int page = 0;

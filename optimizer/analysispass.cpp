@@ -28,9 +28,13 @@ bool CAnalysisPurpose::Covers(const CAnalysisPurpose& other) const {
 CAnalysis CAnalysisPass::Run() {
     for (int number = 1; number <= m_document.GetPageCount(); ++number) {
         CPage page(m_document.GetPageTree()->GetPage(number));
-        if (m_purpose.NeedsContent()) AnalyzePage(page, number);
+        if (m_purpose.NeedsContent()) AnalyzePage(page, {.page = number});
         AnalyzeAnnotations(page, number);
         page.Unload();
+    }
+    if (m_purpose.NeedsContent()) {
+        AnalyzeTemplates();
+        AnalyzeNamedAppearances();
     }
     const bool hasForm =
         (m_purpose.flattened & eStripForms) == 0 || !m_content.results.liveAnnotations.empty();
@@ -38,10 +42,10 @@ CAnalysis CAnalysisPass::Run() {
     return std::move(m_content.results);
 }
 
-void CAnalysisPass::AnalyzePage(const CPage& page, int number) {
+void CAnalysisPass::AnalyzePage(const CPage& page, const CContentPlace& place) {
     const BSE::CByteStreamPtr content = page.GetContentStream();
     if (!content) return;
-    COptContentAnalyzer analyzer(m_content, content, page.GetMediaBox(), {.page = number});
+    COptContentAnalyzer analyzer(m_content, content, page.GetMediaBox(), place);
     CParserContext context(m_document, page.GetResources());
     // ISO 32000-1, 14.11.2: large pages are measured in larger units.
     if (const double unit = page.GetObject()["UserUnit"].GetReal(1); unit > 0)
@@ -64,21 +68,46 @@ void CAnalysisPass::AnalyzeAnnotation(CAnnotation& annotation, const CAnnotation
     }
     if (!m_purpose.NeedsContent()) return;
 
-    CContentPlace content{.page = place.page, .isCopied = true};
+    const CContentPlace content{.page = place.page, .isCopied = true};
     if (isFlattened) return AnalyzeAppearance(annotation, annotation.GetAppearanceStream(), content);
+    AnalyzeAppearances(annotation, content);
+}
 
-    content.isVariableText =
+void CAnalysisPass::AnalyzeAppearances(const CAnnotation& annotation, CContentPlace place) {
+    place.isVariableText =
         annotation.IsWidget() && static_cast<const CWidgetAnnotation&>(annotation).HasVariableText();
     for (const auto& [kind, appearance] : Entries(annotation.GetObject()["AP"])) {
         if (appearance.IsStream())
-            AnalyzeAppearance(annotation, appearance, content);
+            AnalyzeAppearance(annotation, appearance, place);
         else
             for (const auto& [state, stream] : Entries(appearance))
-                AnalyzeAppearance(annotation, stream, content);
+                AnalyzeAppearance(annotation, stream, place);
     }
     // Icons that viewers put into the appearances of buttons.
     for (const char* icon : {"I", "RI", "IX"})
-        AnalyzeAppearance(annotation, annotation.GetObject()["MK"][icon], content);
+        AnalyzeAppearance(annotation, annotation.GetObject()["MK"][icon], place);
+}
+
+// Scripts make pages of these. Until then they belong to no page, and are copied as they are.
+void CAnalysisPass::AnalyzeTemplates() {
+    for (const CObjectPtr& object : CNameTree(m_document.GetCatalog()["Names"]["Templates"]).GetValues()) {
+        const CPage page(object);
+        AnalyzePage(page, {.isCopied = true});
+        for (const CObjectPtr& entry : Elements(object["Annots"]))
+            if (const CAnnotationPtr annotation = CAnnotation::Create(m_document, page, entry))
+                AnalyzeAppearances(*annotation, {.isCopied = true});
+    }
+}
+
+// Scripts give these to buttons.
+void CAnalysisPass::AnalyzeNamedAppearances() {
+    for (const CObjectPtr& form : CNameTree(m_document.GetCatalog()["Names"]["AP"]).GetValues()) {
+        if (!form.IsStream()) continue;
+        COptContentAnalyzer analyzer(m_content, form.GetDecodedStream(), CRect(form["BBox"]),
+                                     {.isCopied = true});
+        CParserContext context(m_document, form["Resources"]);
+        analyzer.Parse(context);
+    }
 }
 
 bool CAnalysisPass::IsFlattened(const CAnnotation& annotation) const {

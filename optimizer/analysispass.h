@@ -36,9 +36,12 @@ public:
     [[nodiscard]] CAnalysis Run();
 
 private:
-    void AnalyzePage(const CPage& page, int number);
+    void AnalyzePage(const CPage& page, const CContentPlace& place);
     void AnalyzeAnnotations(const CPage& page, int number);
     void AnalyzeAnnotation(CAnnotation& annotation, const CAnnotationPlace& place);
+    void AnalyzeAppearances(const CAnnotation& annotation, CContentPlace place);
+    void AnalyzeTemplates();
+    void AnalyzeNamedAppearances();
     [[nodiscard]] bool IsFlattened(const CAnnotation& annotation) const;
     // False, and reported, when nothing can draw it.
     [[nodiscard]] bool CompleteAppearance(CAnnotation& annotation);

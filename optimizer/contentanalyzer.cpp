@@ -159,7 +159,7 @@ void COptContentAnalyzer::AnalyzeCopied(std::string_view name, const CObjectPtr&
 void COptContentAnalyzer::DoForm(std::string_view name, const CObjectPtr& form) {
     CGraphicsState state = GetState();
     state.ctm.Concat(CMatrix(form["Matrix"]));
-    m_isNextCopied = !form["Resources"];
+    m_isNextCopied = !form["Resources"] || HasCryptFilter(form);
     const BSE::CRect box = GetVisibleBox(state.ctm);
     ParseNested(name, form, box, std::move(state));
     m_isNextCopied = false;

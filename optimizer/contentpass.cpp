@@ -59,12 +59,6 @@ CObjectPtr MakeStream(CFile& file, const CStoredData& data) {
     return stream;
 }
 
-// Its data can't be taken over without a change.
-bool HasCryptFilter(const CObjectPtr& stream) {
-    const CObjectPtr filters = stream["Filter"];
-    return (filters.IsArray() ? filters[0] : filters).IsName("Crypt");
-}
-
 // Another reader may make more of the data than is known here.
 bool IsDamaged(const CObjectPtr& contents, const BSE::CByteStreamPtr& read) {
     if (!contents) return false;

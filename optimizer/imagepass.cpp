@@ -26,12 +26,6 @@ std::uint64_t GetStoredSize(const CObjectPtr& stream) {
         std::max<std::int64_t>(length >= 0 ? length : stream["Length"].GetInteger64(), 0));
 }
 
-// Its data can't be taken over without a change.
-bool HasCryptFilter(const CObjectPtr& stream) {
-    const CObjectPtr filter = stream["Filter"];
-    return (filter.IsArray() ? filter[0] : filter).IsName("Crypt");
-}
-
 bool IsAll(const CColorValue& color, double value) {
     return color.GetCount() > 0 &&
            std::ranges::all_of(color.GetComponents(), [&](double component) { return component == value; });

@@ -59,6 +59,16 @@ CObjectPtr CNameTree::Lookup(const CString& key) const {
     return value;
 }
 
+std::vector<CObjectPtr> CNameTree::GetValues() const {
+    std::vector<CObjectPtr> values;
+    Visit([&](const CObjectPtr& node) {
+        const CObjectPtr names = node["Names"];
+        for (int i = 0; i + 1 < names.GetSize(); i += 2) values.push_back(names[i + 1]);
+        return true;
+    });
+    return values;
+}
+
 void CNameTree::CopyTo(COutputNameTree& tree) const {
     Visit([&](const CObjectPtr& node) {
         const CObjectPtr names = node["Names"];

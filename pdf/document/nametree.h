@@ -4,6 +4,7 @@
 #include "pdf/core/file.h"
 
 #include <map>
+#include <vector>
 
 namespace PDF {
 
@@ -15,6 +16,7 @@ public:
     explicit CNameTree(CObjectPtr root) : m_root(std::move(root)) {}
     // Empty when the tree doesn't have the key.
     [[nodiscard]] CObjectPtr Lookup(const CString& key) const;
+    [[nodiscard]] std::vector<CObjectPtr> GetValues() const;
     // Adds the entries whose keys the other tree doesn't have.
     void CopyTo(COutputNameTree& tree) const;
 

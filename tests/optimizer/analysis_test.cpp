@@ -46,6 +46,7 @@ std::string MakeDocument(const std::string& content, const std::string& pageEntr
         "<</Type/OCG/Name(off)>>",
         Stream("/Subtype/Form/BBox[0 0 100 100]" + resources, drawn),
         Stream("/Subtype/Image/Width 200/Height 100/ImageMask true", std::string(2500, 'x')),
+        "<</Type/Template/MediaBox[0 0 100 100]/Contents 15 0 R" + resources + ">>",
     });
 }
 
@@ -135,6 +136,18 @@ TEST(Analysis, FindsTextWhereverItIsShown) {
         CAnalyzed analyzed(MakeDocument(content));
         EXPECT_EQ(analyzed.GetUsedCodes(6), usedOfA) << content;
         EXPECT_EQ(analyzed.GetUsedCodes(7), usedOfB) << content;
+    }
+}
+
+// Scripts make pages and buttons of what stands there under a name.
+TEST(Analysis, KeepsWhatNamedContentNeeds) {
+    for (const std::string names :
+         {"/AP<</Names[(icon)15 0 R]>>", "/Templates<</Kids[<</Names[(extra)17 0 R]>>]>>",
+          "/Templates<</Names[(extra)<</Annots[<</Subtype/Stamp/AP<</N 15 0 R>>>>]>>]>>"}) {
+        CAnalyzed analyzed(
+            MakeDocument("100 0 0 50 50 0 cm /X Do BT /B 1 Tf (a) Tj ET", "", "/Names<<" + names + ">>"));
+        EXPECT_EQ(analyzed.GetUsedCodes(7), "ab") << names;
+        EXPECT_TRUE(analyzed.DescribeImage().ends_with("copied")) << names;
     }
 }
 
