@@ -28,6 +28,9 @@ struct CImageRecord {
     // Drawn by something that is copied as it is as well: an annotation, a pattern, a soft mask, a glyph. The
     // image must stay whole then.
     bool isDrawnByCopies = false;
+    // Drawn half transparent, through a soft mask or blended with what is below it. It must stay one image
+    // then: of two that lie on each other, the lower one would show through.
+    bool isBlended = false;
 
     [[nodiscard]] bool IsVisible() const { return x0 < x1 && y0 < y1; }
     void Add(const CImageRecord& other) { // one more place
@@ -38,6 +41,7 @@ struct CImageRecord {
         resolutionX = std::min(resolutionX, other.resolutionX);
         resolutionY = std::min(resolutionY, other.resolutionY);
         isDrawnByCopies |= other.isDrawnByCopies;
+        isBlended |= other.isBlended;
     }
 };
 

@@ -21,6 +21,10 @@ std::int32_t GetLastSample(double place, std::int32_t count) {
     return place < 1 ? static_cast<std::int32_t>(std::ceil(std::max(place, 0.0) * count)) : count;
 }
 
+bool IsBlended(const CRareState& state) {
+    return state.fillAlpha < 1 || state.softMask || state.blendMode != TBlendMode::Normal;
+}
+
 } // namespace
 
 CFont* CContentAnalysis::FindFont(const CObjectPtr& dictionary) {
@@ -184,6 +188,7 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         .resolutionX = width * 72 / std::hypot(place.a, place.b),
         .resolutionY = height * 72 / std::hypot(place.c, place.d),
         .isDrawnByCopies = m_place.isCopied,
+        .isBlended = IsBlended(GetState().GetRare()),
     };
     const auto [record, isNew] = m_analysis.results.images.try_emplace(representative.GetObjNumber(), use);
     if (!isNew) record->second.Add(use);

@@ -232,7 +232,8 @@ void CImagePass::Change(CWork& work) {
     }
     work.isChanged |= work.area.has_value();
     if (work.isOneColor) return;
-    const bool isSplit = (GetAllowed(m_options, image) & kSplitIntoLayers) != 0 && !work.mask;
+    const bool isSplit =
+        (GetAllowed(m_options, image) & kSplitIntoLayers) != 0 && !work.mask && !work.use.isBlended;
     if (isSplit && IsSplittable(image, work.use.resolutionX, work.use.resolutionY)) {
         work.scan = MakeCopy(image.GetObject());
         if (work.scan.HasColor()) ConvertColors(work.scan, m_options.colorConversion);

@@ -14,6 +14,14 @@ constexpr std::string_view kBlendModes[] = {
     "Normal",    "Multiply",  "Screen",     "Overlay",   "Darken", "Lighten",    "ColorDodge", "ColorBurn",
     "HardLight", "SoftLight", "Difference", "Exclusion", "Hue",    "Saturation", "Color",      "Luminosity"};
 
+// Of an array, readers take the first mode that they know.
+TBlendMode ReadBlendMode(const CObjectPtr& value) {
+    for (const CObjectPtr& mode : Elements(value))
+        if (std::ranges::find(kBlendModes, mode.GetName()) != std::end(kBlendModes))
+            return FindBlendMode(mode.GetName());
+    return FindBlendMode(value.GetName());
+}
+
 } // namespace
 
 TRenderingIntent FindRenderingIntent(std::string_view name) {
@@ -56,7 +64,7 @@ void CRareState::Apply(std::string_view key, const CObjectPtr& value) {
     for (const auto& [name, member] : numbers)
         if (key == name) this->*member = value.GetReal();
     if (key == "OPM") overprintMode = value.GetInteger();
-    if (key == "BM") blendMode = FindBlendMode(value.GetName());
+    if (key == "BM") blendMode = ReadBlendMode(value);
     if (key == "SMask") {
         softMask = value.IsDictionary() ? value : CObjectPtr();
         if (value.IsName() && !value.IsName("None"))

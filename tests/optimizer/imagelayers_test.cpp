@@ -31,7 +31,8 @@ std::string MakeImage(const std::string& entries, const std::string& samples) {
                   samples);
 }
 
-const std::string kPage = "/MediaBox[0 0 96 96]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>";
+const std::string kPage = "/MediaBox[0 0 96 96]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>"
+                          "/ExtGState<</Half<</ca .5>>/Blend<</BM[/Multiply]>>>>>>";
 const std::string kContent = "96 0 0 96 0 0 cm /X Do";
 
 int Count(const std::string& text, std::string_view part) {
@@ -59,6 +60,11 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
         {"the half of it that can be seen", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)),
          "0 48 96 48 re W n " + kContent, 2},
         {"with a colour key", MakeImage("/ColorSpace/DeviceGray/Mask[0 9]", MakeScan(1)), kContent, 1},
+        {"half transparent", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)), "/Half gs " + kContent, 1},
+        {"blended with the page", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)), "/Blend gs " + kContent,
+         1},
+        {"drawn once more as a shadow", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)),
+         "q " + kContent + " Q /Half gs " + kContent, 2},
         {"with ink colours", MakeImage("/ColorSpace/DeviceCMYK", std::string(kSide * kSide * 4, 'A')),
          kContent, 1},
     };
@@ -67,7 +73,7 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
         CSaved saved({kPage}, {Stream("", content), image}, [](COptions& options) { options.SetProfile(4); });
         EXPECT_EQ(Count(saved.GetContent(1), " Do"), drawn) << saved.GetContent(1);
         const CObjectPtr foreground = saved.GetPage(1)["Resources"]["XObject"]["X"];
-        EXPECT_EQ(foreground["Mask"].IsStream(), drawn > 1);
+        EXPECT_EQ(foreground["Mask"].IsStream(), drawn > Count(content, " Do"));
     }
 }
 
