@@ -192,7 +192,11 @@ private:
     [[nodiscard]] std::span<const unsigned char> PrepareRows(std::span<const unsigned char> rows);
     bool CopyRows();
     bool WriteEncodedStrip();
-    bool AddStripTags(std::uint32_t position);
+    bool StartStrip();
+    bool EndStrip();
+    [[nodiscard]] std::uint32_t GetLengthFrom(std::uint32_t position) const;
+    void AddStripTags(std::span<const std::uint32_t> offsets, std::span<const std::uint32_t> lengths,
+                      std::uint64_t height);
     [[nodiscard]] BSE::CByteStreamPtr CreateEncodeFilter(BSE::CByteStreamPtr target) const;
     [[nodiscard]] BSE::CByteStreamPtr CreateJPEGEncoder();
     bool WriteJPEG(const BSE::CByteStreamPtr& jpeg);

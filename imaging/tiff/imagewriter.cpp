@@ -18,17 +18,21 @@ namespace TIFF {
 namespace {
 
 constexpr std::uint64_t kRowsAtOnce = 64 << 10; // bytes
+// Many readers decode a strip as a whole, and refuse one that is too large for that.
+constexpr std::uint64_t kLargestStrip = 16 << 20, kUsualStrip = 1 << 20;
 
 bool IsFax(Compression compression) {
     return compression >= Compression::Huffman && compression <= Compression::Group4;
 }
 
+bool IsLZWOrDeflate(Compression compression) {
+    return compression == Compression::LZW || compression == Compression::Deflate ||
+           compression == Compression::OldDeflate;
+}
+
 // Predictor 2 stands for differences only with these.
 bool TakesPredictor(const CImageFormat& format) {
-    const bool isCompressed = format.compression == Compression::LZW ||
-                              format.compression == Compression::Deflate ||
-                              format.compression == Compression::OldDeflate;
-    return isCompressed &&
+    return IsLZWOrDeflate(format.compression) &&
            (format.bitsPerSample == 8 || format.bitsPerSample == 16 || format.bitsPerSample == 32);
 }
 
@@ -46,6 +50,13 @@ BSE::JPXColorSpace GetJPXColorSpace(Photometric photometric) {
     default:
         return BSE::JPXColorSpace::Gray;
     }
+}
+
+std::uint64_t ComputeStripHeight(const CImageFormat& format, std::uint64_t rowSize) {
+    const bool canBeSplit = IsLZWOrDeflate(format.compression) || format.compression == Compression::None ||
+                            format.compression == Compression::PackBits;
+    if (!canBeSplit || format.height * rowSize <= kLargestStrip) return format.height;
+    return std::max<std::uint64_t>(kUsualStrip / rowSize, 1);
 }
 
 bool IsJPEG(Compression compression) {
@@ -85,8 +96,10 @@ bool CImage::SetTag(std::uint16_t tag, Type type, const BSE::CByteStreamPtr& byt
 struct CImage::CRows {
     std::uint64_t size;
     std::uint64_t left;
-    BSE::CByteStreamPtr encoder; // the file itself for data without compression
-    std::uint32_t position = 0;  // of the strip
+    std::uint64_t stripHeight;
+    std::uint64_t leftInStrip = 0;
+    std::vector<std::uint32_t> offsets{}, lengths{}; // of the strips
+    BSE::CByteStreamPtr encoder;                     // the file itself for data without compression
     BSE::CObjectPtr<BSE::CMemoryStream> jpeg;
     Photometric photometric; // of the rows; JPEG data may have another
     std::vector<unsigned char> converted;
@@ -117,26 +130,45 @@ bool CImage::StartRows() {
     if (!TakesPredictor(format)) format.predictor = 0;
     m_rows = std::make_unique<CRows>(CRows{.size = GetRowSize(),
                                            .left = format.height,
+                                           .stripHeight = ComputeStripHeight(format, GetRowSize()),
                                            .encoder = {},
                                            .jpeg = {},
                                            .photometric = format.photometric,
                                            .converted = {}});
-    if (IsJPEG(format.compression)) {
-        m_rows->encoder = CreateJPEGEncoder();
-    } else {
-        const auto position = AlignOutput(*m_document.GetOutput());
-        if (!position) return false;
-        m_rows->position = *position;
-        m_rows->encoder = CreateEncodeFilter(m_document.GetOutput());
-    }
+    if (!IsJPEG(format.compression)) return StartStrip();
+    m_rows->leftInStrip = m_rows->left;
+    m_rows->encoder = CreateJPEGEncoder();
     return m_rows->encoder.IsValid();
+}
+
+bool CImage::StartStrip() {
+    const auto position = AlignOutput(*m_document.GetOutput());
+    if (!position) return false;
+    m_rows->offsets.push_back(*position);
+    m_rows->leftInStrip = std::min(m_rows->stripHeight, m_rows->left);
+    m_rows->encoder = CreateEncodeFilter(m_document.GetOutput());
+    return m_rows->encoder.IsValid();
+}
+
+bool CImage::EndStrip() {
+    if (m_rows->encoder.Get() != m_document.GetOutput() && !m_rows->encoder->Finish()) return false;
+    m_rows->lengths.push_back(GetLengthFrom(m_rows->offsets.back()));
+    return m_rows->lengths.back() > 0;
 }
 
 bool CImage::WriteRows(const unsigned char* rows, std::uint64_t count) {
     if (!m_rows || count > m_rows->left) return false;
-    m_rows->left -= count;
-    const auto prepared = PrepareRows({rows, count * m_rows->size});
-    return m_rows->encoder->WriteAll(prepared.data(), prepared.size());
+    while (count > 0) {
+        if (m_rows->leftInStrip == 0 && (!EndStrip() || !StartStrip())) return false;
+        const std::uint64_t taken = std::min(count, m_rows->leftInStrip), size = taken * m_rows->size;
+        const auto prepared = PrepareRows({rows, size});
+        if (!m_rows->encoder->WriteAll(prepared.data(), prepared.size())) return false;
+        rows += size;
+        count -= taken;
+        m_rows->left -= taken;
+        m_rows->leftInStrip -= taken;
+    }
+    return true;
 }
 
 // As the encoder takes them.
@@ -166,10 +198,12 @@ std::span<const unsigned char> CImage::PrepareRows(std::span<const unsigned char
 
 bool CImage::EndRows() {
     if (!m_rows || m_rows->left > 0) return false;
+    const bool isEnded = m_rows->jpeg ? m_rows->encoder->Finish() : EndStrip();
     const std::unique_ptr<CRows> rows = std::move(m_rows);
-    if (rows->encoder.Get() != m_document.GetOutput() && !rows->encoder->Finish()) return false;
+    if (!isEnded) return false;
     if (rows->jpeg) return rows->jpeg->Rewind() && WriteJPEG(rows->jpeg) && WriteTags();
-    return AddStripTags(rows->position) && WriteTags();
+    AddStripTags(rows->offsets, rows->lengths, rows->stripHeight);
+    return WriteTags();
 }
 
 bool CImage::CopyRows() {
@@ -199,18 +233,22 @@ bool CImage::WriteDirectory() {
 
 bool CImage::WriteEncodedStrip() {
     const auto position = AlignOutput(*m_document.GetOutput());
-    return position && m_document.GetOutput()->CopyFrom(m_source.Get(), BSE::kToEnd) &&
-           AddStripTags(*position);
+    if (!position || !m_document.GetOutput()->CopyFrom(m_source.Get(), BSE::kToEnd)) return false;
+    const std::uint32_t length = GetLengthFrom(*position);
+    AddStripTags({&*position, 1}, {&length, 1}, format.height);
+    return length > 0;
 }
 
-// For a strip that begins at the position and ends here.
-bool CImage::AddStripTags(std::uint32_t position) {
-    const auto length = common::CheckedCast<std::uint32_t>(m_document.GetOutput()->GetPos() - position);
-    if (!length || *length == 0) return false;
-    m_tags.Add(kRowsPerStrip, Type::Long, format.height);
-    m_tags.Add(kStripOffsets, Type::Long, position);
-    m_tags.Add(kStripByteCounts, Type::Long, *length);
-    return true;
+// Of data that end here; 0 when there are none, or too many.
+std::uint32_t CImage::GetLengthFrom(std::uint32_t position) const {
+    return common::CheckedCast<std::uint32_t>(m_document.GetOutput()->GetPos() - position).value_or(0);
+}
+
+void CImage::AddStripTags(std::span<const std::uint32_t> offsets, std::span<const std::uint32_t> lengths,
+                          std::uint64_t height) {
+    m_tags.Add(kRowsPerStrip, Type::Long, static_cast<std::uint32_t>(height));
+    m_tags.AddNumbers(kStripOffsets, Type::Long, offsets);
+    m_tags.AddNumbers(kStripByteCounts, Type::Long, lengths);
 }
 
 BSE::CByteStreamPtr CImage::CreateEncodeFilter(BSE::CByteStreamPtr target) const {

@@ -176,6 +176,25 @@ TEST(Tiff, MissingRowsMakeNoPage) {
     EXPECT_EQ(Open(memory)->GetPageCount(), 1u);
 }
 
+// Other readers want no strip that fills their memory.
+TEST(Tiff, LargeImagesHaveManyStrips) {
+    constexpr std::uint32_t width = 400'000, height = 50;
+    Bytes samples(std::size_t{width} * height);
+    for (std::size_t i = 0; i < samples.size(); ++i) samples[i] = static_cast<unsigned char>(i / 1000);
+    for (const Compression compression : {Compression::None, Compression::PackBits}) {
+        const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
+        CDocument output(memory, CDocument::Mode::Write, nullptr);
+        const auto page = output.CreatePage();
+        FillGray(*page, samples, width);
+        page->format.compression = compression;
+        ASSERT_TRUE(page->Write() && output.Finish());
+        const auto document = Open(memory);
+        const auto found = document->GetPage(1);
+        EXPECT_GT(found->GetStorage().blocks.size(), 10u);
+        EXPECT_TRUE(ReadSamples(found.Get()) == samples);
+    }
+}
+
 // A page with three layers below it, chained, as splitting a scan makes them.
 TEST(Tiff, LayersAndTagsSurviveWritingAndCopying) {
     const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
