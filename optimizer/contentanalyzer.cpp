@@ -185,8 +185,8 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         .y0 = GetFirstSample(box.y1, height),
         .y1 = GetLastSample(box.y2, height),
         // Of the image alone: by that of a finer mask, it would be scaled down too far.
-        .resolutionX = width * 72 / std::hypot(place.a, place.b),
-        .resolutionY = height * 72 / std::hypot(place.c, place.d),
+        .resolutionX = width * 72.0 / std::hypot(place.a, place.b),
+        .resolutionY = height * 72.0 / std::hypot(place.c, place.d),
         .isDrawnByCopies = m_place.isCopied,
         .isBlended = IsBlended(GetState().GetRare()),
     };
