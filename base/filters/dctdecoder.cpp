@@ -244,7 +244,10 @@ bool CDCTDecodeFilter::DecodeRow(unsigned char* to) {
                 jpeg_read_scanlines(&jpeg, &row, 1);
             })))
             return false;
-        if (jpeg.output_scanline > before) return true;
+        if (jpeg.output_scanline > before) {
+            if (jpeg.output_scanline == jpeg.output_height && m_codec->errors.HasMadeUpSamples()) SetFailed();
+            return true;
+        }
         SetFailed(); // rows are missing
     }
     m_atEnd = true;

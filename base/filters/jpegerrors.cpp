@@ -28,6 +28,7 @@ constexpr TPDFErrorCode kCodes[] = {
 CJPEGErrors::CJPEGErrors() {
     jpeg_std_error(this);
     error_exit = &Exit;
+    emit_message = &Warn;
     output_message = [](j_common_ptr) {};
 }
 
@@ -40,6 +41,19 @@ void CJPEGErrors::Exit(j_common_ptr codec) {
     auto* errors = static_cast<CJPEGErrors*>(codec->err);
     // Images may end before their last row; the library then goes on and completes the data.
     if (errors->GetCode() != JPEG_E_JERR_TOO_LITTLE_DATA) std::longjmp(errors->m_escape, 1);
+}
+
+void CJPEGErrors::Warn(j_common_ptr codec, int level) {
+    if (level >= 0) return;
+    auto* errors = static_cast<CJPEGErrors*>(codec->err);
+    ++errors->num_warnings;
+    switch (errors->GetCode()) {
+    case JPEG_E_JWRN_ARITH_BAD_CODE:
+    case JPEG_E_JWRN_HIT_MARKER:
+    case JPEG_E_JWRN_HUFF_BAD_CODE:
+    case JPEG_E_JWRN_MUST_RESYNC:
+        errors->m_hasMadeUpSamples = true;
+    }
 }
 
 void CJPEGErrors::Report(jpeg_common_struct& codec, IErrorContext* context) {

@@ -29,12 +29,17 @@ public:
     // After a failed Run: rethrows what a callback stored, else reports what the library said.
     void Report(jpeg_common_struct& codec, IErrorContext* context);
 
+    // The library goes on after damage to the compressed data, with samples that it made up.
+    [[nodiscard]] bool HasMadeUpSamples() const { return m_hasMadeUpSamples; }
+
 private:
     [[nodiscard]] std::uint32_t GetCode() const;
     static void Exit(j_common_ptr codec);
+    static void Warn(j_common_ptr codec, int level);
 
     std::jmp_buf m_escape;
     std::exception_ptr m_exception;
+    bool m_hasMadeUpSamples = false;
 };
 
 } // namespace BSE

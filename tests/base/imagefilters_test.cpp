@@ -171,6 +171,18 @@ TEST(Dct, CutDataGiveTheRowsTheyHold) {
     EXPECT_TRUE(std::equal(cut.rows.begin(), cut.rows.end(), whole.begin()));
 }
 
+TEST(Dct, SamplesMadeUpForDamagedDataCountAsFailed) {
+    Bytes coded = EncodeJpeg(MakePixels(300, 200, 3), DctParameters(300, 200, 3));
+    for (const bool isDamaged : {false, true}) {
+        if (isDamaged) coded[coded.size() / 2] = 0xFF, coded[coded.size() / 2 + 1] = 0xD9; // ends early
+        const auto decoder = MakeObject<CDCTDecodeFilter>(MakeObject<CMemoryStream>(std::span(coded)),
+                                                          static_cast<CDCTParameters*>(nullptr), nullptr);
+        Bytes rows(300 * 200 * 3);
+        EXPECT_EQ(decoder->Read(rows.data(), rows.size()), rows.size());
+        EXPECT_EQ(decoder->HasFailed(), isDamaged);
+    }
+}
+
 TEST(Dct, FinishTellsOfMissingRowsButTheDataAreComplete) {
     const Bytes pixels = MakePixels(60, 16, 1);
     const auto target = MakeObject<CBufferStream>();
