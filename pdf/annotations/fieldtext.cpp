@@ -40,9 +40,7 @@ double GetTopMargin(double fontSize, double headroom) {
 double GetFirstBaseline(const CRect& box, double fontSize, double margin) {
     const double ascent = kAscent * fontSize;
     const double height = GetHeight(box);
-    if (height > 2 * margin + ascent) return box.y2 - ascent - margin;
-    if (height > ascent) return box.y2 - ascent - (height - ascent) / 2;
-    return box.y1 + 0.2898 * fontSize + 0.25;
+    return box.y2 - ascent - std::min(margin, (height - ascent) / 2);
 }
 
 } // namespace

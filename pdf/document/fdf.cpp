@@ -6,6 +6,7 @@
 #include "base/trace.h"
 #include "base/unicode.h"
 #include "pdf/document/filespec.h"
+#include "platform/folder.h"
 
 #include <algorithm>
 #include <string>
@@ -35,9 +36,9 @@ namespace {
 
 constexpr std::string_view kComponent = "FDF File";
 
-// Only files with an end: a name may lead to a device.
+// Only files with an end: a name may lead to a device, and some pipes wait for ever to be opened.
 BSE::CByteStreamPtr OpenFile(const std::u16string& path) {
-    if (path.empty()) return nullptr;
+    if (path.empty() || platform::IsDevice(path)) return nullptr;
     const auto file = BSE::MakeObject<BSE::CFileStream>(path, BSE::FileMode::Read, nullptr);
     return file->IsValid() && file->IsSeekable() ? file : BSE::CByteStreamPtr();
 }

@@ -23,6 +23,8 @@ TEST(Fields, ShowTheirValue) {
         {"/FT/Tx/V(Hi)",
          "/Tx BMC BT /F0 14.0845 Tf 1 0 0 1 2.0521127 4.9295775 Tm (Hi)Tj ET EMC"}, // as large as the box
                                                                                     // allows
+        // Too large for the box: its middle is seen.
+        {"/FT/Tx/V(Hi)/DA(/F 40 Tf)", "/Tx BMC BT /F0 40 Tf 2.7 -5 Td (Hi)Tj ET EMC"},
         {"/FT/Tx/V 5 0 R/DA(/F 10 Tf)", "/Tx BMC BT /F0 10 Tf 1.95 6.4 Td (Hi)Tj ET EMC"},
         {"/FT/Tx/V<FEFF0416>", "(can't be drawn)"}, // no letter of the standard fonts
         {"/FT/Tx/V(1234)/DA(/F 10 Tf)/AA<</F<</S/JavaScript/JS(AFNumber_Format(1,0,0,0,\"\",true))>>>>",

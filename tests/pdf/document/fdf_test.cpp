@@ -10,6 +10,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace PDF;
@@ -98,6 +99,7 @@ TEST_F(FormData, BringsItsAnnotationsToTheDocumentThatItNames) {
 TEST_F(FormData, FindsItsDocumentOrSaysWhyNot) {
     const std::string path = (m_folder / "a.pdf").string();
     Write("broken.pdf", "nothing");
+    ASSERT_EQ(mkfifo((m_folder / "pipe").c_str(), 0600), 0);
     const struct {
         std::string name;
         std::uint32_t error; // 0: it opens
@@ -109,6 +111,7 @@ TEST_F(FormData, FindsItsDocumentOrSaysWhyNot) {
         {"(missing.pdf)", PDF_E_FILEOPEN},
         {"(a.fdf)", PDF_E_FILEOPEN},
         {"(/dev/zero)", PDF_E_FILEOPEN},
+        {"(pipe)", PDF_E_FILEOPEN},
         {"null", PDF_E_FILEOPEN},
         {"(broken.pdf)", PDF_E_HEADER},
     };
