@@ -107,5 +107,7 @@ int main(int count, char** arguments) {
     filtered =
         encodes ? MakeEncoder(arguments[2], output, settings) : MakeDecoder(arguments[2], input, settings);
     if (!filtered) return 2;
-    return filtered->IsValid() && output->CopyFrom(input.Get(), kToEnd) && output->Finish() ? 0 : 1;
+    // What was made of damaged data is written as well.
+    const bool isWhole = filtered->IsValid() && output->CopyFrom(input.Get(), kToEnd);
+    return output->Finish() && isWhole ? 0 : 1;
 }

@@ -89,11 +89,13 @@ def judge_jpeg(folder):
             run("cjpeg", *options, "-outfile", jpeg, source)
             theirs = pnm_pixels(run("djpeg", jpeg), components)
             expect_close(tool("decode", "dct", jpeg.read_bytes()), theirs, 2, "JPEG from cjpeg %s" % options)
-        # However a progressive picture is cut behind its first scan, it is whole but less sharp.
+        # However a progressive picture is cut behind its first scan, it is whole but less sharp. Our tool
+        # tells that by its exit code, as of all damaged data.
         whole = run("cjpeg", "-progressive", source)
         for size in range(len(whole) // 3, len(whole), 97):
-            expect(len(tool("decode", "dct", whole[:size])) == len(pixels), "size of a cut progressive JPEG")
-        rows = tool("decode", "dct", whole[:len(whole) - 30])
+            rows = run(TOOL, "decode", "dct", data=whole[:size], check=False)
+            expect(len(rows) == len(pixels), "size of a cut progressive JPEG")
+        rows = run(TOOL, "decode", "dct", data=whole[:len(whole) - 30], check=False)
         expect_close(rows, tool("decode", "dct", whole), 40, "a cut progressive JPEG")
         ours = tool("encode", "dct", pixels, Width=WIDTH, Height=HEIGHT, Components=components,
                     ColorSpace=1 if components == 1 else 2, Quality=90)

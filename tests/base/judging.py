@@ -7,8 +7,8 @@ import sys
 WIDTH, HEIGHT = 300, 70
 
 
-def run(*command, data=b""):
-    return subprocess.run([str(c) for c in command], input=data, capture_output=True, check=True).stdout
+def run(*command, data=b"", check=True):
+    return subprocess.run([str(c) for c in command], input=data, capture_output=True, check=check).stdout
 
 
 def expect(equal, what):
