@@ -3,6 +3,7 @@
 #include "base/streams/memory.h"
 #include "base/trace.h"
 #include "pdf/core/filterfactory.h"
+#include "pdf/core/generator.h"
 
 #include <algorithm>
 #include <string_view>
@@ -116,6 +117,16 @@ void CompressAgain(CCodedImage& jpeg, std::int32_t compression) {
 }
 
 } // namespace
+
+std::uint64_t GetEntrySize(const CObjectPtr& filter, const CObjectPtr& parameters) {
+    const auto text = BSE::MakeObject<BSE::CMemoryStream>();
+    CGenerator generator(text);
+    const CObjectPtr entries = Make<CDictionaryObject>();
+    if (filter) entries.AddEntry("Filter", filter);
+    if (parameters) entries.AddEntry("DecodeParms", parameters);
+    generator.WriteDictionary(entries);
+    return generator.Flush() ? static_cast<std::uint64_t>(text->GetLength()) : 0;
+}
 
 std::optional<CCodedImage> EncodeSmallest(CImage& image, const CImageCodings& codings, std::uint64_t limit) {
     std::vector<CEncoding> encodings;

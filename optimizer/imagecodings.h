@@ -17,6 +17,9 @@ struct CImageCodings {
     double resolutionY = 0;
 };
 
+// What the entries Filter and DecodeParms take in a file.
+[[nodiscard]] std::uint64_t GetEntrySize(const CObjectPtr& filter, const CObjectPtr& parameters);
+
 struct CCodedImage {
     Compression compression;
     BSE::CByteStreamPtr data;
@@ -24,7 +27,9 @@ struct CCodedImage {
     CObjectPtr filter;
     CObjectPtr parameters;
 
-    [[nodiscard]] std::uint64_t GetSize() const { return static_cast<std::uint64_t>(data->GetLength()); }
+    [[nodiscard]] std::uint64_t GetSize() const {
+        return static_cast<std::uint64_t>(data->GetLength()) + GetEntrySize(filter, parameters);
+    }
 };
 
 [[nodiscard]] inline bool IsLossy(Compression compression) {

@@ -18,12 +18,14 @@ constexpr std::uint32_t GetBit(Compression compression) {
     return compression < eComprUnknown ? std::uint32_t{1} << compression : 0;
 }
 
-// Encrypted data don't know their length before they have been read.
+// With the entries that say how to decode the data. Encrypted ones don't know their length before they have
+// been read.
 std::uint64_t GetStoredSize(const CObjectPtr& stream) {
     const BSE::CByteStreamPtr data = stream.GetStream();
     const std::int64_t length = data ? data->GetLength() : 0;
     return static_cast<std::uint64_t>(
-        std::max<std::int64_t>(length >= 0 ? length : stream["Length"].GetInteger64(), 0));
+               std::max<std::int64_t>(length >= 0 ? length : stream["Length"].GetInteger64(), 0)) +
+           GetEntrySize(stream["Filter"], stream["DecodeParms"]);
 }
 
 bool IsAll(const CColorValue& color, double value) {
