@@ -2,6 +2,7 @@
 
 #include "base/filters/flate.h"
 #include "common/depthguard.h"
+#include "optimizer/datasize.h"
 #include "optimizer/optcontentcopier.h"
 #include "pdf/core/streamobject.h"
 
@@ -46,9 +47,7 @@ struct CStoredData {
 };
 
 std::int64_t GetStoredSize(const CObjectPtr& stream) {
-    const BSE::CByteStreamPtr data = stream.GetStream();
-    const std::int64_t length = data ? data->GetLength() : 0;
-    return (length >= 0 ? length : stream["Length"].GetInteger64()) + (stream["Filter"] ? kFilterCost : 0);
+    return GetDataSize(stream) + (stream["Filter"] ? kFilterCost : 0);
 }
 
 CObjectPtr MakeStream(CFile& file, const CStoredData& data) {

@@ -1,6 +1,7 @@
 #include "optimizer/fontpass.h"
 
 #include "base/trace.h"
+#include "optimizer/datasize.h"
 #include "optimizer/fontmarks.h"
 #include "optimizer/fontmerger.h"
 #include "pdf/core/indirect.h"
@@ -34,11 +35,6 @@ bool SelectsGlyphsByPlace(const CFont& font, const CFontProgram& program) {
             descendant->GetObject()["Subtype"].IsName("CIDFontType2"));
 }
 
-std::int64_t GetStoredSize(const CIndirectPtr& object) {
-    const BSE::CByteStreamPtr data = object.GetStream();
-    return data.IsValid() ? data->GetLength() : -1;
-}
-
 // What a new program costs elsewhere: the tag in its fonts' names, for one.
 constexpr std::int64_t kLeastGain = 40;
 
@@ -47,9 +43,9 @@ bool WriteProgram(CFontFile& file, bool onlyIfSmaller) {
     const CIndirectPtr object = file.GetObject().GetIndirect();
     const CObjectPtr oldValue = object->GetValueObject();
     const CObjectPtr oldData = object->GetStreamObject();
-    const std::int64_t oldSize = GetStoredSize(object);
+    const std::int64_t oldSize = GetDataSize(object);
     object->SetValueObject(Make<CDictionaryObject>());
-    if (file.Write() && (!onlyIfSmaller || GetStoredSize(object) + kLeastGain < oldSize)) return true;
+    if (file.Write() && (!onlyIfSmaller || GetDataSize(object) + kLeastGain < oldSize)) return true;
     object->SetValueObject(oldValue);
     object->SetStreamObject(oldData);
     return false;

@@ -2,6 +2,7 @@
 
 #include "base/streams/memory.h"
 #include "base/trace.h"
+#include "optimizer/datasize.h"
 #include "pdf/core/streamobject.h"
 #include "pdf/core/values.h"
 #include "pdf/images/bitonal.h"
@@ -18,13 +19,9 @@ constexpr std::uint32_t GetBit(Compression compression) {
     return compression < eComprUnknown ? std::uint32_t{1} << compression : 0;
 }
 
-// With the entries that say how to decode the data. Encrypted ones don't know their length before they have
-// been read.
+// With the entries that say how to decode the data.
 std::uint64_t GetStoredSize(const CObjectPtr& stream) {
-    const BSE::CByteStreamPtr data = stream.GetStream();
-    const std::int64_t length = data ? data->GetLength() : 0;
-    return static_cast<std::uint64_t>(
-               std::max<std::int64_t>(length >= 0 ? length : stream["Length"].GetInteger64(), 0)) +
+    return static_cast<std::uint64_t>(GetDataSize(stream)) +
            GetEntrySize(stream["Filter"], stream["DecodeParms"]);
 }
 

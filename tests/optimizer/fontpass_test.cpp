@@ -116,6 +116,20 @@ TEST(FontPass, KeepsOnlyWhatIsShown) {
               (TFonts{"+Own FontFile .notdef A B C", "+Own FontFile .notdef A B C"}));
 }
 
+// Their programs don't tell how long they are before they have been read.
+TEST(FontPass, SubsetsFontsOfEncryptedDocuments) {
+    COptimizer optimizer(nullptr);
+    ASSERT_TRUE(optimizer.Open(MakeMemory(MakeDocument())));
+    CProtection protection;
+    protection.ownerPassword = CTextString(u"o");
+    protection.stringFilter = protection.streamFilter = "AESV2";
+    const auto encrypted = BSE::MakeObject<BSE::CMemoryStream>();
+    ASSERT_TRUE(optimizer.SaveAs(encrypted, protection));
+    CSaver saver(ReadText(encrypted));
+    EXPECT_EQ(saver.Save({&COptions::subsetFonts}),
+              (TFonts{"+Own FontFile .notdef A B", "+Own FontFile .notdef A C"}));
+}
+
 TEST(FontPass, LeavesFontsWholeThatItCannotJudge) {
     const std::string field = "/AcroForm<</Fields[]/DR<</Font<</F 5 0 R>>>>>>";
     CSaver form(MakeDocument({.catalog = field}));
