@@ -2,6 +2,7 @@
 #include "base/filters/rows.h"
 #include "base/library.h"
 #include "base/streams/window.h"
+#include "common/characters.h"
 #include "imaging/codecs/formats.h"
 
 #include <algorithm>
@@ -12,10 +13,6 @@ namespace PDF {
 namespace {
 
 constexpr std::uint32_t kLargestSample = 65535;
-
-bool IsDigit(int byte) {
-    return byte >= '0' && byte <= '9';
-}
 
 // Moves to the next byte that is neither space nor comment, and gives it.
 int SkipSpace(BSE::CBufferedInputStream& input) {
@@ -28,9 +25,9 @@ int SkipSpace(BSE::CBufferedInputStream& input) {
 }
 
 std::optional<std::uint32_t> ReadNumber(BSE::CBufferedInputStream& input) {
-    if (!IsDigit(SkipSpace(input))) return std::nullopt;
+    if (!common::IsDigit(SkipSpace(input))) return std::nullopt;
     std::uint64_t number = 0;
-    while (IsDigit(input.PeekByte()) && number <= INT32_MAX)
+    while (common::IsDigit(input.PeekByte()) && number <= INT32_MAX)
         number = number * 10 + static_cast<std::uint32_t>(input.ReadByte() - '0');
     if (number > INT32_MAX) return std::nullopt;
     return static_cast<std::uint32_t>(number);
@@ -79,7 +76,7 @@ std::optional<std::uint32_t> CRaster::ReadSample() {
     if (m_isText && !m_isBitmap) return ReadNumber(*m_input);
     // The digits of a bitmap needn't have spaces between them.
     if (m_isText)
-        return IsDigit(SkipSpace(*m_input)) ? std::optional(m_input->ReadByte() - '0') : std::nullopt;
+        return common::IsDigit(SkipSpace(*m_input)) ? std::optional(m_input->ReadByte() - '0') : std::nullopt;
     const int high = m_largest > 255 ? m_input->ReadByte() : 0, low = m_input->ReadByte();
     return high >= 0 && low >= 0 ? std::optional(high * 256 + low) : std::nullopt;
 }

@@ -17,10 +17,6 @@ using TIFF::Photometric;
 constexpr double kHighestResolution = 4800; // files with more have their tags wrong
 constexpr std::uint32_t kAssociatedAlpha = 1, kUnassociatedAlpha = 2;
 
-bool IsJPEG(TIFF::Compression compression) {
-    return compression == TIFF::Compression::JPEG || compression == TIFF::Compression::OldJPEG;
-}
-
 TIFF::Compression ToTIFF(Compression compression) {
     switch (compression) {
     case eComprJPEG:

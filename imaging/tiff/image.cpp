@@ -26,10 +26,6 @@ bool IsBitonalCompression(Compression compression) {
            compression == Compression::Group4 || compression == Compression::JBIG2;
 }
 
-bool IsJPEG(Compression compression) {
-    return compression == Compression::JPEG || compression == Compression::OldJPEG;
-}
-
 // Some writers don't tell the lengths: a block ends where the next one begins, or the file ends.
 std::vector<std::uint32_t> FindLengths(const std::vector<std::uint32_t>& offsets, std::uint64_t fileLength) {
     std::vector<std::uint32_t> ends = offsets, lengths;

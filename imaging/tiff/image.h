@@ -31,6 +31,9 @@ enum class Compression : std::uint16_t {
     JPEG2000 = 34712,
     JBIG2 = 34715,
 };
+constexpr bool IsJPEG(Compression compression) {
+    return compression == Compression::JPEG || compression == Compression::OldJPEG;
+}
 
 enum class Photometric : std::uint16_t {
     WhiteIsZero = 0,

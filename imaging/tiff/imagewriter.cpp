@@ -59,10 +59,6 @@ std::uint64_t ComputeStripHeight(const CImageFormat& format, std::uint64_t rowSi
     return std::max<std::uint64_t>(kUsualStrip / rowSize, 1);
 }
 
-bool IsJPEG(Compression compression) {
-    return compression == Compression::JPEG || compression == Compression::OldJPEG;
-}
-
 } // namespace
 
 bool CPage::OnWritten(std::uint32_t linkPosition) {
