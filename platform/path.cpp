@@ -144,8 +144,7 @@ std::u16string UserCacheFolder() {
 
 std::vector<std::u16string> ColourProfileFolders() {
     return SelectExisting({InHomeFolder("/.local/share/icc"), "/usr/local/share/color/icc",
-                           "/usr/share/color/icc", "/usr/share/color/icc/colord",
-                           "/usr/share/color/icc/ghostscript"});
+                           "/usr/share/color/icc", "/usr/share/color/icc/colord"});
 }
 
 std::vector<std::u16string> FontFolders() {

@@ -59,7 +59,7 @@ void CLibrary::DestroyInstance() {
 
 CLibrary::CLibrary()
     : m_rgbProfile(FindProfile({u"sRGB Color Space Profile.icm", u"sRGB.icc"})),
-      m_cmykProfile(FindProfile({u"USWebCoatedSWOP.icc", u"default_cmyk.icc"})) {
+      m_cmykProfile(FindProfile({u"USWebCoatedSWOP.icc"})) {
     BSE::Trace(BSE::TraceSeverity::Information, kComponent, "Initialized Ostaro PDF Library, version %s",
                BSE::kLibraryVersion);
 }

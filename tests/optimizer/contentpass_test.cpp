@@ -96,3 +96,12 @@ TEST(ContentPass, ConvertsColorsButNoPatterns) {
     EXPECT_EQ(saved.GetContent(1).find("RG"), std::string::npos) << saved.GetContent(1);
     EXPECT_EQ(ListNames(saved.GetPage(1)["Resources"]), "Pattern ");
 }
+
+// What other programs install must not change colours: some bring a profile whose black ink is gray.
+TEST(ContentPass, KeepsBlackInkBlack) {
+    CSaved saved({"/Contents 4 0 R"}, {Stream("", "0 0 0 1 k 0 0 9 9 re f")}, [](COptions& options) {
+        options.optimizeResources = true;
+        options.colorConversion = eConvRGB;
+    });
+    EXPECT_EQ(saved.GetContent(1).substr(0, 3), ".13") << saved.GetContent(1);
+}
