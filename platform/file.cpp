@@ -157,6 +157,10 @@ Code MissingCode(const std::string& path, int number) {
     return CodeFromErrno(number);
 }
 
+std::chrono::nanoseconds LastWrite(const struct stat& status) {
+    return std::chrono::seconds(status.st_mtim.tv_sec) + std::chrono::nanoseconds(status.st_mtim.tv_nsec);
+}
+
 std::string FolderOf(const std::string& path) {
     const std::size_t separator = path.rfind('/');
     return separator == path.npos ? "." : path.substr(0, separator + 1);
@@ -197,6 +201,7 @@ File& File::operator=(File&& other) noexcept {
     m_isStandard = other.m_isStandard;
     m_isRegistered = std::exchange(other.m_isRegistered, false);
     m_error = other.m_error;
+    m_lastWrite = other.m_lastWrite;
     m_passingName = std::exchange(other.m_passingName, {});
     return *this;
 }
@@ -227,6 +232,7 @@ File File::OpenPath(std::u16string_view path, Open mode, Code& code) {
             code = InUse;
         else if (row.emptiesFile && status.st_size > 0 && ftruncate(descriptor, 0) != 0)
             code = CodeFromErrno(errno);
+        if (mode == Open::Read) file.m_lastWrite = LastWrite(status);
     }
     if (code != NoError) return {};
     return file;
@@ -339,6 +345,11 @@ bool File::Reserve(std::int64_t size) {
 std::int64_t File::Size() const {
     struct stat status;
     return m_isDisk && fstat(m_descriptor, &status) == 0 ? status.st_size : -1;
+}
+
+bool File::HasChanged() const {
+    struct stat status;
+    return m_lastWrite && fstat(m_descriptor, &status) == 0 && LastWrite(status) != *m_lastWrite;
 }
 
 std::size_t File::ReadAt(std::int64_t position, void* to, std::size_t count) {

@@ -2,8 +2,10 @@
 
 #include "platform/errorcode.h"
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -48,6 +50,9 @@ public:
     [[nodiscard]] bool IsDisk() const { return m_isDisk; }
     // -1 when it has none.
     [[nodiscard]] std::int64_t Size() const;
+    // Whether somebody has written to the file since it was opened for reading: what was read may not fit
+    // together.
+    [[nodiscard]] bool HasChanged() const;
 
     // All four move everything asked for unless the data end or an error comes first, and return how much.
     std::size_t ReadAt(std::int64_t position, void* to, std::size_t count);
@@ -82,7 +87,8 @@ private:
     bool m_isStandard = false;
     bool m_isRegistered = false;
     Code m_error = NoError;
-    std::string m_passingName; // to be removed, unless the file gets another one
+    std::optional<std::chrono::nanoseconds> m_lastWrite; // known while the file is only read
+    std::string m_passingName;                           // to be removed, unless the file gets another one
 };
 
 Code RemoveFile(std::u16string_view path);

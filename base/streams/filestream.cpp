@@ -99,7 +99,8 @@ bool CFileStream::Finish() {
 }
 
 bool CFileStream::HasFailed() const {
-    return !IsValid() || IByteStream::HasFailed() || m_file->LastError() != platform::NoError;
+    return !IsValid() || IByteStream::HasFailed() || m_file->LastError() != platform::NoError ||
+           m_file->HasChanged();
 }
 
 CTempFileStream::CTempFileStream() : CDelegateFilter(OpenTemporary()) {}

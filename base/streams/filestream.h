@@ -16,7 +16,8 @@ using FileMode = platform::Open;
 // front to back.
 //
 // A file that is open for reading can't be opened for writing: the open fails with code 32 and the file stays
-// whole. Once a transfer has failed, Finish and HasFailed of all duplicates tell it.
+// whole. Once a transfer has failed, Finish and HasFailed of all duplicates tell it; so does HasFailed when
+// another process has written to a file that is read.
 class CFileStream final : public IByteStream {
 public:
     // Without a path: the standard input, output or error for Read, CreateReadWrite and CreateWrite. A failed

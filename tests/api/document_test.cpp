@@ -3,6 +3,7 @@
 #include <kalvex.h>
 
 #include <array>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <malloc.h>
@@ -175,6 +176,20 @@ TEST_F(Document, ThatFailsToBeSavedKeepsWhatStoodThere) {
     EXPECT_EQ(KalvexGetErrorCode(handle.get()), PDF_E_ENCPARAM);
     std::filesystem::resize_file(In(), 1 << 19);
     EXPECT_FALSE(KalvexSaveAsW(handle.get(), out.c_str(), nullptr, nullptr, ePermNoEncryption));
+    EXPECT_EQ(KalvexGetErrorCode(handle.get()), BSE_E_STREAM_LENGTH);
+    EXPECT_EQ(ReadFile(Out()), "precious");
+}
+
+// What was read before and after doesn't fit together: most of the document may be missing.
+TEST_F(Document, ThatOthersWriteToWhileItIsOpenIsNotSaved) {
+    const Handle handle = Create();
+    ASSERT_TRUE(KalvexOpenA(handle.get(), In().c_str(), nullptr));
+    const auto before = std::filesystem::last_write_time(In());
+    std::ofstream(In(), std::ios::binary) << std::string(m_pdf.size(), ' ');
+    std::filesystem::last_write_time(In(),
+                                     before + std::chrono::hours(1)); // clocks of file systems are coarse
+    std::ofstream(Out(), std::ios::binary) << "precious";
+    EXPECT_FALSE(KalvexSaveAsA(handle.get(), Out().c_str(), nullptr, nullptr, ePermNoEncryption));
     EXPECT_EQ(KalvexGetErrorCode(handle.get()), BSE_E_STREAM_LENGTH);
     EXPECT_EQ(ReadFile(Out()), "precious");
 }
