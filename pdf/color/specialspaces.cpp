@@ -164,8 +164,27 @@ std::string CTintColorSpace::GetComponentName(int index) const {
     return GetAt(m_inks, index);
 }
 
+// A function can take long, and images have fewer colours than pixels. Those that came last are kept, each as
+// a mark, its tints and their mixture.
 void CTintColorSpace::Expand(const unsigned char* from, unsigned char* to, std::size_t count) const {
-    m_tint->Evaluate8(from, GetDefaultDecode(), to, m_alternate->GetDefaultDecode(), count);
+    constexpr std::size_t places = 1 << 12;
+    const std::span<const CInterval> decode = m_alternate->GetDefaultDecode();
+    const std::size_t inks = m_inks.size();
+    // Converted once for all images.
+    if (inks == 1) return m_tint->Evaluate8(from, GetDefaultDecode(), to, decode, count);
+    const auto mixed = static_cast<std::size_t>(m_alternate->GetNComponents());
+    const std::size_t size = 1 + inks + mixed;
+    m_known.resize(places * size);
+    for (; count > 0; --count, from += inks) {
+        const std::string_view tints(reinterpret_cast<const char*>(from), inks);
+        unsigned char* known = &m_known[std::hash<std::string_view>()(tints) % places * size];
+        if (known[0] == 0 || !std::equal(from, from + inks, known + 1)) {
+            known[0] = 1;
+            std::copy_n(from, inks, known + 1);
+            m_tint->Evaluate8(from, GetDefaultDecode(), known + 1 + inks, decode, 1);
+        }
+        to = std::copy_n(known + 1 + inks, mixed, to);
+    }
 }
 
 CColorValue CTintColorSpace::Expand(const CColorValue& color) const {

@@ -103,6 +103,7 @@ private:
     const std::vector<std::string> m_inks;
     const CColorSpace* m_alternate = nullptr;
     std::unique_ptr<CFunction> m_tint;
+    mutable std::vector<unsigned char> m_known; // see Expand
 };
 
 class CSeparationColorSpace final : public CTintColorSpace {

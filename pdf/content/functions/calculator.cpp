@@ -12,7 +12,8 @@
 namespace PDF {
 namespace {
 
-constexpr std::size_t kMostInstructions = 1 << 18;
+// The programs of real inks have some hundred. Images run them for each of their colours.
+constexpr std::size_t kMostInstructions = 1 << 12;
 constexpr int kDeepestNesting = 100;
 constexpr double kDegree = std::numbers::pi / 180;
 
@@ -230,8 +231,8 @@ void CCalculator::ParseProcedure(PS::CScanner& scanner) {
     common::DepthGuard level(m_parseDepth, kDeepestNesting);
     const std::size_t procedure = m_instructions.size();
     m_instructions.push_back({TKind::Procedure, 0, 0, 0});
-    bool goesOn = level.Ok();
-    while (goesOn && m_instructions.size() < kMostInstructions) {
+    while (!m_isTooLarge) {
+        m_isTooLarge = !level.Ok() || m_instructions.size() > kMostInstructions;
         const PS::TTokenType type = scanner.GetType();
         const COperator* operation = nullptr;
         if (type == PS::TTokenType::ProcedureEnd || type == PS::TTokenType::End) break;

@@ -18,6 +18,8 @@ public:
     // A program that breaks off, or holds what isn't known, ends there. Without a program the outputs are the
     // last inputs.
     explicit CCalculator(BSE::CByteStreamPtr program);
+    // Not all of the program was read: what it would compute is not what it says.
+    [[nodiscard]] bool IsTooLarge() const { return m_isTooLarge; }
 
     // False when the program fails; the outputs are left alone then, and so are those that it doesn't reach.
     bool Run(std::span<const double> in, std::span<double> out);
@@ -64,6 +66,7 @@ private:
     void Call(const CInstruction& procedure);
 
     std::vector<CInstruction> m_instructions;
+    bool m_isTooLarge = false;
     std::array<CInstruction, kStackSize> m_stack;
     std::size_t m_depth = 0;
     std::size_t m_stepsLeft = 0;

@@ -65,6 +65,7 @@ private:
     CFunctionPtr ReadType0(const CObjectPtr& object, CIntervals domain, CIntervals range);
     CFunctionPtr ReadType2(const CObjectPtr& object, const CInterval& domain, CIntervals range);
     CFunctionPtr ReadType3(const CObjectPtr& object, const CInterval& domain);
+    CFunctionPtr ReadType4(const CObjectPtr& object, CIntervals domain, CIntervals range);
 
     int m_depth = 0;
     int m_functionsLeft = 10000;
@@ -96,9 +97,7 @@ CFunctionPtr CReader::Read(const CObjectPtr& object) {
         if (type == 0) function = ReadType0(object, std::move(*domain), std::move(*range));
         if (type == 2) function = ReadType2(object, domain->front(), std::move(*range));
         if (type == 3) function = ReadType3(object, domain->front());
-        if (type == 4)
-            function = std::make_unique<CType4Function>(std::move(*domain), std::move(*range),
-                                                        object.GetDecodedStream());
+        if (type == 4) function = ReadType4(object, std::move(*domain), std::move(*range));
     }
     if (!function) Report(BSE::TraceSeverity::Error, "Error creating function.");
     return function;
@@ -197,6 +196,12 @@ CFunctionPtr CReader::ReadType3(const CObjectPtr& object, const CInterval& domai
     return std::make_unique<CType3Function>(domain, std::move(parts));
 }
 
+CFunctionPtr CReader::ReadType4(const CObjectPtr& object, CIntervals domain, CIntervals range) {
+    CCalculator program(object.GetDecodedStream());
+    if (program.IsTooLarge()) return nullptr;
+    return std::make_unique<CType4Function>(std::move(domain), std::move(range), std::move(program));
+}
+
 unsigned char ToByte(double value, const CInterval& interval) {
     const double scaled = (value - interval.lowest) / (interval.highest - interval.lowest) * 255.0;
     if (!(scaled > 0)) return 0;
@@ -209,28 +214,15 @@ std::unique_ptr<CFunction> CFunction::Create(const CObjectPtr& object) {
     return CReader().Read(object);
 }
 
-// With one input there are 256 colours at most, and each is computed once. With more, neighbouring pixels
-// often have the same.
 void CFunction::Evaluate8(const unsigned char* in, std::span<const CInterval> inputs, unsigned char* out,
                           std::span<const CInterval> outputs, std::size_t count) {
-    const std::size_t inputCount = GetInputCount();
-    const std::size_t outputCount = GetOutputCount();
-    std::array<const unsigned char*, 256> results{};
-    const unsigned char* last = nullptr;
     std::array<double, kMostValues> point;
     std::array<double, kMostValues> result;
-    for (; count > 0; --count, in += inputCount, out += outputCount) {
-        const unsigned char*& known = results[inputCount == 1 ? *in : 0];
-        if (known && (inputCount == 1 || std::equal(in, in + inputCount, last))) {
-            std::copy_n(known, outputCount, out);
-            continue;
-        }
-        for (std::size_t i = 0; i < inputCount; ++i)
-            point[i] = (inputs[i].highest - inputs[i].lowest) * in[i] / 255.0 + inputs[i].lowest;
+    for (; count > 0; --count) {
+        for (std::size_t i = 0; i < GetInputCount(); ++i)
+            point[i] = (inputs[i].highest - inputs[i].lowest) * *in++ / 255.0 + inputs[i].lowest;
         Evaluate(point.data(), result.data());
-        for (std::size_t j = 0; j < outputCount; ++j) out[j] = ToByte(result[j], outputs[j]);
-        known = out;
-        last = in;
+        for (std::size_t j = 0; j < GetOutputCount(); ++j) *out++ = ToByte(result[j], outputs[j]);
     }
 }
 

@@ -126,7 +126,7 @@ void CType3Function::Evaluate(const double* in, double* out) {
 }
 
 CType4Function::CType4Function(std::vector<CInterval> domain, std::vector<CInterval> range,
-                               BSE::CByteStreamPtr program)
+                               CCalculator program)
     : CFunction(std::move(domain), std::move(range)), m_calculator(std::move(program)) {}
 
 void CType4Function::Evaluate(const double* in, double* out) {

@@ -87,7 +87,7 @@ private:
 // Type 4: a small PostScript program.
 class CType4Function final : public CFunction {
 public:
-    CType4Function(std::vector<CInterval> domain, std::vector<CInterval> range, BSE::CByteStreamPtr program);
+    CType4Function(std::vector<CInterval> domain, std::vector<CInterval> range, CCalculator program);
     // Outputs that the program fails to give are 0.
     void Evaluate(const double* in, double* out) override;
 

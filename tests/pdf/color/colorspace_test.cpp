@@ -68,6 +68,24 @@ TEST(ColorSpaces, EachFamilyConvertsItsPixels) {
     }
 }
 
+TEST(ColorSpaces, MixInksAnewForEachPixel) {
+    SelectEngine("none");
+    constexpr std::string_view program = "{exch dup 0 0 4 2 roll}";
+    const CObjectPtr array = Read("[/DeviceN[/One/Two]/DeviceCMYK 0]");
+    array.SetAt(3, MakeStream("<</FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]>>",
+                              CBytes(program.begin(), program.end())));
+    CColorSpaceCache cache;
+    CBytes pixels;
+    CBytes expected;
+    // More colours than are kept, and each twice.
+    for (int i = 0; i < 2 * 65536; ++i) {
+        const auto one = static_cast<unsigned char>(i / 2), two = static_cast<unsigned char>(i / 512);
+        pixels.insert(pixels.end(), {one, two});
+        expected.insert(expected.end(), {0, 0, one, one});
+    }
+    EXPECT_EQ(Convert(cache.Get(array), pixels, TPixelFormat::CMYK), expected);
+}
+
 TEST(ColorSpaces, ConvertSingleColors) {
     SelectEngine("none");
     using enum TPixelFormat;

@@ -89,6 +89,9 @@ TEST(Functions, RefuseWhatCantBeEvaluated) {
     for (int i = 0; i < 32; ++i) pairs += "0 1 ";
     std::string nested = "<</N 1>>";
     for (int i = 0; i < 150; ++i) nested = "<</Functions[" + nested + "]/Bounds[]/Encode[0 1]>>";
+    std::string endless = "{";
+    for (int i = 0; i < 100'000; ++i) endless += "dup pop ";
+    const std::string deep(200'000, '{');
     const std::pair<std::string, std::string_view> cases[] = {
         {"<</N 1/Domain[" + pairs + "]>>", ""},
         {"<</N 1.5>>", ""},
@@ -104,6 +107,9 @@ TEST(Functions, RefuseWhatCantBeEvaluated) {
         {"<</Size[2]/Domain[0 1 0 1]/Range[0 1]>>", "a"},
         {"<</Size[65536 65536 65536 65536]/Domain[0 1 0 1 0 1 0 1]/Range[0 1]>>", "a"},
         {"<</Size[2]/Domain[0 1]/Range[0 1]/BitsPerSample 64>>", "a"},
+        // Half a program would compute other colours.
+        {"<</FunctionType 4>>", endless},
+        {"<</FunctionType 4>>", deep},
     };
     for (const auto& [dictionary, data] : cases)
         EXPECT_EQ(CFunction::Create(MakeFunction(dictionary, data)), nullptr) << dictionary.substr(0, 80);
@@ -189,6 +195,4 @@ TEST(Calculator, ComputesAsPostScriptDoes) {
         }
         ExpectNear(Evaluate(object, {7}), expected, program);
     }
-    std::string deep(200'000, '{');
-    EXPECT_NE(CFunction::Create(MakeFunction("<</FunctionType 4>>", deep)), nullptr);
 }
