@@ -10,9 +10,7 @@
 namespace PDF {
 
 CAnalysisPurpose::CAnalysisPurpose(const COptions& options)
-    : needsFonts(options.ChangesFonts() || options.extractFonts),
-      needsImages(options.ChangesImages() || options.clipImages || options.extractImages),
-      flattened(options.strip & (eStripForms | eStripLinks | eStripAnnots)) {
+    : flattened(options.strip & (eStripForms | eStripLinks | eStripAnnots)) {
     using Scope = CRedundantObjectOptimizer::Scope;
     if (options.removeRedundantObjects)
         redundantObjects = Scope::AllResources;
@@ -20,25 +18,18 @@ CAnalysisPurpose::CAnalysisPurpose(const COptions& options)
         redundantObjects = Scope::Fonts;
 }
 
-bool CAnalysisPurpose::Covers(const CAnalysisPurpose& other) const {
-    return needsFonts >= other.needsFonts && needsImages >= other.needsImages &&
-           flattened == other.flattened && redundantObjects == other.redundantObjects;
-}
-
 CAnalysis CAnalysisPass::Run() {
     for (int number = 1; number <= m_document.GetPageCount(); ++number) {
         CPage page(m_document.GetPageTree()->GetPage(number));
-        if (m_purpose.NeedsContent()) AnalyzePage(page, {.page = number});
+        AnalyzePage(page, {.page = number});
         AnalyzeAnnotations(page, number);
         page.Unload();
     }
-    if (m_purpose.NeedsContent()) {
-        AnalyzeTemplates();
-        AnalyzeNamedAppearances();
-    }
+    AnalyzeTemplates();
+    AnalyzeNamedAppearances();
     const bool hasForm =
         (m_purpose.flattened & eStripForms) == 0 || !m_content.results.liveAnnotations.empty();
-    if (m_purpose.needsFonts && hasForm) KeepFormFonts();
+    if (hasForm) KeepFormFonts();
     return std::move(m_content.results);
 }
 
@@ -66,8 +57,6 @@ void CAnalysisPass::AnalyzeAnnotation(CAnnotation& annotation, const CAnnotation
         m_content.results.liveAnnotations.insert(place);
         isFlattened = false;
     }
-    if (!m_purpose.NeedsContent()) return;
-
     const CContentPlace content{.page = place.page, .isCopied = true};
     if (isFlattened) return AnalyzeAppearance(annotation, annotation.GetAppearanceStream(), content);
     AnalyzeAppearances(annotation, content);
@@ -119,17 +108,18 @@ bool CAnalysisPass::IsFlattened(const CAnnotation& annotation) const {
 
 // Popups show on demand, and signatures are never drawn again.
 bool CAnalysisPass::CompleteAppearance(CAnnotation& annotation) {
+    std::string_view message = "Unable to create appearance stream for %s annotation, obj %d.";
     std::string kind(annotation.GetObject()["Subtype"].GetName());
     bool isOutdated = !annotation.GetAppearanceStream();
     if (annotation.IsWidget()) {
         const auto& widget = static_cast<const CWidgetAnnotation&>(annotation);
+        message = "Unable to create appearance stream for Widget annotation of type %s, obj Nr %d.";
         kind = widget.GetInheritableAttribute("FT").GetName();
         if (widget.GetFieldType() == FieldType::Signature) return true;
         isOutdated |= widget.HasVariableText() && m_document.GetAcroForm()["NeedAppearances"].GetBoolean();
     }
     if (!isOutdated || annotation.IsPopup() || CreateAppearance(annotation)) return true;
-    BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", "Unable to create appearance stream for %s, obj %d.",
-               kind, annotation.GetObject().GetObjNumber());
+    BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", message, kind, annotation.GetObject().GetObjNumber());
     BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
     return false;
 }

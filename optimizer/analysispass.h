@@ -13,16 +13,10 @@ class CAnnotation;
 // What an analysis is made for.
 struct CAnalysisPurpose {
     explicit CAnalysisPurpose(const COptions& options);
+    friend bool operator==(const CAnalysisPurpose&, const CAnalysisPurpose&) = default;
 
-    bool needsFonts;
-    bool needsImages;
     std::uint32_t flattened; // StripType of annotations that become part of their page
     std::optional<CRedundantObjectOptimizer::Scope> redundantObjects;
-
-    [[nodiscard]] bool NeedsContent() const { return needsFonts || needsImages; }
-    [[nodiscard]] bool IsEmpty() const { return !NeedsContent() && flattened == 0; }
-    // Whether an analysis for this purpose does for the other one as well.
-    [[nodiscard]] bool Covers(const CAnalysisPurpose& other) const;
 };
 
 // Reads the content of all pages and annotations, layers that are switched off included. Annotations that

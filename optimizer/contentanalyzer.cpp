@@ -1,5 +1,6 @@
 #include "optimizer/contentanalyzer.h"
 
+#include "base/trace.h"
 #include "pdf/core/values.h"
 #include "pdf/fonts/fontcache.h"
 #include "pdf/images/image.h"
@@ -115,6 +116,11 @@ BSE::CRect COptContentAnalyzer::GetVisibleBox(const BSE::CTransformMatrix& space
 void COptContentAnalyzer::SetExtGState(std::string_view name) {
     const CObjectPtr group = GetContext().resources.GetExtGState(name)["SMask"]["G"];
     if (group.IsStream()) AnalyzeCopied(name, group, group["Resources"], GetState().ctm);
+}
+
+void COptContentAnalyzer::CheckColorSpace(std::string_view name, const CPaint& paint) {
+    if (!paint.space)
+        BSE::Trace(BSE::TraceSeverity::Error, "PDF Analyzer", "Color space resource not found %s", name);
 }
 
 void COptContentAnalyzer::SetStrokeColor(const CColorValue&, std::string_view pattern) {

@@ -65,12 +65,15 @@ private:
     void EndPath() override;
 
     void SetExtGState(std::string_view name) override;
+    void SetStrokeColorSpace(std::string_view name) override { CheckColorSpace(name, GetState().stroke); }
+    void SetFillColorSpace(std::string_view name) override { CheckColorSpace(name, GetState().fill); }
     void SetStrokeColor(const CColorValue& color, std::string_view pattern) override;
     void SetFillColor(const CColorValue& color, std::string_view pattern) override;
     void DoForm(std::string_view name, const CObjectPtr& form) override;
     void DoImage(std::string_view name, const CObjectPtr& image) override;
     void ShowString(std::string_view text) override;
 
+    static void CheckColorSpace(std::string_view name, const CPaint& paint);
     void AddPoint(double x, double y);
     [[nodiscard]] BSE::CRect GetVisibleBox(const BSE::CTransformMatrix& space) const;
     void AnalyzePattern(std::string_view name, const CObjectPtr& pattern);

@@ -1,7 +1,7 @@
 #include "optimizer/copypass.h"
 
 #include "base/errorcodes.h"
-#include "base/streams/memory.h"
+#include "base/trace.h"
 #include "pdf/core/error.h"
 #include "pdf/core/streamobject.h"
 #include "pdf/document/treecopiers.h"
@@ -130,6 +130,7 @@ bool CCopyPass::CopyInfo() {
 
 bool CCopyPass::CopyPage(int number) {
     if (number == 1) PreparePages();
+    m_pageNumber = number;
     m_page = GetInput().GetPage(number).GetObject();
     m_annotations = SortAnnotations(number);
     return CDocumentCopier::CopyPage(number);
@@ -163,7 +164,9 @@ CObjectPtr CCopyPass::CopyAnnotations(const CObjectPtr& annotations) {
 }
 
 void CCopyPass::CopyPageContent(const CObjectPtr& source, const CObjectPtr& page) {
-    if (m_options.RewritesContent() || !m_annotations.flattened.empty())
+    const bool isRewritten = m_options.RewritesContent();
+    if (isRewritten) BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor", "Page: %d", m_pageNumber);
+    if (isRewritten || !m_annotations.flattened.empty())
         m_content.WritePage(CPage(source), page, m_annotations.flattened);
     else
         CDocumentCopier::CopyPageContent(source, page);

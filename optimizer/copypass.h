@@ -51,8 +51,10 @@ private:
     BSE::IErrorContext* m_errors;
     CImagePass m_images;
     CContentPass m_content;
-    CObjectPtr m_page;              // the one being copied
-    CPageAnnotations m_annotations; // its
+    // Of the page that is being copied.
+    int m_pageNumber = 0;
+    CObjectPtr m_page;
+    CPageAnnotations m_annotations;
     CObjectPtr m_gone; // null, as an object of the output: what stands for annotations that are gone
     bool m_isInAppearance = false;
     // The document has chosen the keys of the dictionary being copied; of the next one that is met.

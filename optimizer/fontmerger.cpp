@@ -38,7 +38,13 @@ std::u16string GetText(const CFont& font, std::size_t code) {
 
 bool IsUsed(CFont& font, std::size_t code) {
     const std::vector<bool>& used = font.GetUsedCodes();
-    return code < used.size() && used[code];
+    return code < used.size() && (used[code] || font.AreAllCodesUsed());
+}
+
+// Of a CID font: nothing, a name or a table. Others mean nothing that could be compared.
+bool HasGlyphTable(const CObjectPtr& font) {
+    const CObjectPtr table = font["CIDToGIDMap"];
+    return !table || table.IsName("Identity") || table.IsStream();
 }
 
 std::uint16_t GetGlyph(std::span<const std::uint16_t> glyphs, std::size_t code) {
@@ -59,6 +65,18 @@ CIndirectPtr MakeStream(CFile& file, const std::string& text) {
     return stream;
 }
 
+// Of a CID font.
+CObjectPtr MakeGlyphTable(CFile& file, std::span<const std::uint16_t> glyphs, const std::vector<bool>& used) {
+    bool isIdentity = true;
+    std::string table;
+    for (std::size_t cid = 0; cid < glyphs.size(); ++cid) {
+        isIdentity = isIdentity && (cid >= used.size() || !used[cid] || glyphs[cid] == cid);
+        table += static_cast<char>(glyphs[cid] >> 8);
+        table += static_cast<char>(glyphs[cid]);
+    }
+    return isIdentity ? CObjectPtr(Make<CNameObject>("Identity")) : MakeStream(file, table);
+}
+
 // Of a simple font.
 void WriteSimpleWidths(CFont& font) {
     const std::vector<bool>& used = font.GetUsedCodes();
@@ -75,7 +93,9 @@ void WriteSimpleWidths(CFont& font) {
 
 // Of a CID font, in runs of CIDs.
 void WriteWidths(CFont& font, const std::vector<bool>& used) {
-    const double usual = font.GetObject()["DW"].GetReal(1000);
+    // More glyphs have this width than the one that readers presume.
+    if (!font.GetObject()["DW"]) font.SetEntry("DW", Make<CIntegerObject>(600));
+    const double usual = font.GetObject()["DW"].GetReal();
     const CObjectPtr array = Make<CArrayObject>();
     CObjectPtr run;
     for (std::size_t cid = 0; cid < used.size(); ++cid) {
@@ -97,9 +117,9 @@ void WriteWidths(CFont& font, const std::vector<bool>& used) {
 } // namespace
 
 void CFontMerger::Merge(std::span<CFont* const> fonts) {
-    std::map<std::pair<const CFontFile*, std::u16string>, std::vector<CFont*>> groups;
+    std::map<const CFontFile*, std::vector<CFont*>> groups;
     for (CFont* font : fonts)
-        if (CanMerge(*font)) groups[{font->GetFontFile(), font->GetNameW()}].push_back(font);
+        if (CanMerge(*font)) groups[font->GetFontFile()].push_back(font);
     for (auto& [use, group] : groups) {
         for (std::size_t i = 0; i + 1 < group.size(); ++i) {
             CTarget target = MakeTarget(*group[i], fonts);
@@ -132,23 +152,21 @@ bool CFontMerger::Take(CTarget& target, CFont& other) {
 // All that counts for every code.
 bool CFontMerger::HaveSameFrame(const CFont& font, const CFont& other) {
     const auto isEqual = [this](const CObjectPtr& a, const CObjectPtr& b, std::string_view key) {
-        return m_redundantObjects.CompareObjects(a[key], b[key]) ||
-               Refuse("difference in " + std::string(key));
+        return m_redundantObjects.CompareObjects(a[key], b[key]);
     };
-    if (font.IsComposite() != other.IsComposite() || font.AreAllCodesUsed() != other.AreAllCodesUsed())
-        return false;
-    const CObjectPtr& descriptor = font.GetDescriptor()->GetObject();
-    const CObjectPtr& otherDescriptor = other.GetDescriptor()->GetObject();
     constexpr unsigned kKinds = kSymbolic | kNonsymbolic;
-    if ((font.GetDescriptor()->GetFlags() & kKinds) != (other.GetDescriptor()->GetFlags() & kKinds) ||
-        !isEqual(descriptor, otherDescriptor, "MissingWidth") ||
-        !isEqual(font.GetObject(), other.GetObject(), "Subtype") ||
-        !isEqual(font.GetObject(), other.GetObject(), "Encoding"))
+    if (font.IsComposite() != other.IsComposite() || font.AreAllCodesUsed() != other.AreAllCodesUsed() ||
+        (font.GetDescriptor()->GetFlags() & kKinds) != (other.GetDescriptor()->GetFlags() & kKinds) ||
+        !isEqual(font.GetObject(), other.GetObject(), "Subtype"))
         return false;
-    if (!font.IsComposite()) return true;
-    const CObjectPtr& below = font.GetDescendant()->GetObject();
-    const CObjectPtr& otherBelow = other.GetDescendant()->GetObject();
-    return isEqual(below, otherBelow, "Subtype") && isEqual(below, otherBelow, "CIDSystemInfo");
+    if (font.IsComposite()) {
+        const CObjectPtr& below = font.GetDescendant()->GetObject();
+        const CObjectPtr& otherBelow = other.GetDescendant()->GetObject();
+        for (const std::string_view key : {"Subtype", "CIDSystemInfo"})
+            if (!isEqual(below, otherBelow, key)) return Refuse(std::string(key) + " difference in CIDFont");
+        if (!HasGlyphTable(below) || !HasGlyphTable(otherBelow)) return Refuse("invalid CIDToGIDMap");
+    }
+    return isEqual(font.GetObject(), other.GetObject(), "Encoding") || Refuse("difference in Encoding");
 }
 
 bool CFontMerger::CanTakeCodes(const CTarget& target, CFont& other, bool hasSameMap) {
@@ -208,14 +226,8 @@ void CFontMerger::Write(const CTarget& target) {
         WriteWidths(*font.GetDescendant(), used);
     else if (target.hasNewWidths)
         WriteSimpleWidths(font);
-    if (target.hasNewGlyphs) {
-        std::string glyphs;
-        for (const std::uint16_t glyph : target.glyphs) {
-            glyphs += static_cast<char>(glyph >> 8);
-            glyphs += static_cast<char>(glyph);
-        }
-        font.GetDescendant()->SetEntry("CIDToGIDMap", MakeStream(file, glyphs));
-    }
+    if (target.hasNewGlyphs)
+        font.GetDescendant()->SetEntry("CIDToGIDMap", MakeGlyphTable(file, target.glyphs, used));
 }
 
 CFontMerger::CTarget CFontMerger::MakeTarget(CFont& font, std::span<CFont* const> fonts) {

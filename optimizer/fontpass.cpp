@@ -93,11 +93,7 @@ void CFontPass::Run() {
     for (const auto& font : m_document.GetFonts().GetFonts())
         if (!font->IsCIDFont()) m_fonts.push_back(font.get());
     ReplaceFonts();
-    JoinFontFiles();
-    MarkUse();
-    if (m_options.subsetFonts) SubsetPrograms();
-    if (m_options.mergeEmbeddedFonts) m_mergedPrograms = MergeFontPrograms(m_fonts);
-    WritePrograms();
+    if (m_options.ChangesFontPrograms()) ChangePrograms();
     FinishFonts();
     if (m_options.mergeFontDictionaries) CFontMerger(m_document, m_redundantObjects).Merge(m_fonts);
     if (BSE::CTracer::Get().IsEnabled()) TraceChanges();
@@ -133,6 +129,14 @@ void CFontPass::ApplyRequests(CFontReplacer& replacer, CFont& font) {
         font.SetName(newName);
     }
     if (isRenamed) font.marks |= kRenamed;
+}
+
+void CFontPass::ChangePrograms() {
+    JoinFontFiles();
+    MarkUse();
+    if (m_options.subsetFonts) SubsetPrograms();
+    if (m_options.mergeEmbeddedFonts) m_mergedPrograms = MergeFontPrograms(m_fonts);
+    WritePrograms();
 }
 
 // Fonts that use one stream share what is left of it.
@@ -200,12 +204,10 @@ void CFontPass::WritePrograms() {
 
 void CFontPass::FinishFonts() {
     for (CFont* font : m_fonts) {
-        if (font->GetType() == FontType::Type3) continue;
         if (font->GetFontFile()) DescribeProgram(*font);
         // Names of resources, from the times before PDF 1.1.
-        if (font->GetObject()["BaseFont"])
-            for (const std::string_view key : {"Name", "ResName"})
-                if (font->GetObject()[key]) font->SetEntry(key, {});
+        for (const std::string_view key : {"Name", "ResName"})
+            if (font->GetObject()[key]) font->SetEntry(key, {});
         if (const std::string_view encoding = FindEqualEncoding(*font); !encoding.empty()) {
             font->SetEntry("Encoding", Make<CNameObject>(encoding));
             font->marks |= kSimplified;

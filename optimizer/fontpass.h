@@ -14,7 +14,8 @@ namespace PDF {
 // Made for one save. Changes the fonts of the document in memory; the optimizer reads the input anew before
 // the next save. The analysis has marked the codes that the document shows.
 //
-// Fonts that can't be read, or that wouldn't get smaller, stay as they are.
+// Fonts that can't be read, or that wouldn't get smaller, stay as they are. Whatever the options,
+// dictionaries lose what no reader needs.
 class CFontPass {
 public:
     CFontPass(CDocument& document, const COptions& options, const CFontRequests& requests,
@@ -22,14 +23,13 @@ public:
         : m_document(document), m_options(options), m_requests(requests),
           m_redundantObjects(redundantObjects) {}
 
-    // Whether the options or requests ask for anything.
-    [[nodiscard]] bool IsNeeded() const { return m_options.ChangesFonts() || !m_requests.empty(); }
     void Run();
     // After Run: a font that was embedded no longer is. No PDF/A file may be like that.
     [[nodiscard]] bool HasUnembeddedFonts() const { return m_hasUnembedded; }
 
 private:
     void ReplaceFonts();
+    void ChangePrograms();
     void ApplyRequests(CFontReplacer& replacer, CFont& font);
     void JoinFontFiles();
     void MarkUse();

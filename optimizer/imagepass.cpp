@@ -77,6 +77,12 @@ bool ConvertColors(CImage& image, std::int32_t conversion) {
     return conversion == eConvGray && image.ConvertToGray();
 }
 
+void TraceCrop(std::uint32_t number, const CImageRecord& use) {
+    constexpr auto kDetail = BSE::TraceSeverity::Detail;
+    BSE::Trace(kDetail, "Kalvexor", "Image %d: %d x %d", number, use.width, use.height);
+    BSE::Trace(kDetail, "Kalvexor", " - clipped to: %d x %d", use.x1 - use.x0, use.y1 - use.y0);
+}
+
 // What the new data are coded with in place of what the old ones were.
 void EnterCoding(CImage& image, const CCodedImage& coded) {
     const CObjectPtr& object = image.GetObject();
@@ -132,6 +138,7 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
 
     const auto [target, isNew] = copies.MapObject(source.GetFile(), number);
     if (!isNew) return target; // a mask led back here
+    if ((coded || changed.layers) && changed.area) TraceCrop(number, *use);
     if (changed.layers) {
         WriteLayers(target, changed, m_results[number]);
         return target;
@@ -251,13 +258,15 @@ bool CImagePass::ConvertMattedToGray(CWork& work) {
     const bool isWanted = m_options.colorConversion == eConvGray && m_options.forceRecompression;
     if (!isWanted || !matte.IsArray() || space.GetFamily() != TColorSpaceFamily::DeviceRGB) return false;
     const CColorValue gray = space.ConvertColor(CColorValue(matte), TPixelFormat::Gray);
+    if (gray.GetCount() == 0)
+        BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", "Unable to convert matte color.");
     image.SetSMask({});
     if (!image.ConvertToGray()) {
         image.SetSMask(softMask);
         return false;
     }
     CWork copy{MakeCopy(softMask), work.use};
-    copy.image.SetMatte(gray.ToArray());
+    copy.image.SetMatte(gray.GetCount() > 0 ? gray.ToArray() : CObjectPtr());
     const CIndirectPtr target = m_output.GetFile().NewObject();
     Write(target, copy, {});
     work.maskKey = "SMask";
@@ -288,6 +297,12 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     std::optional<CCodedImage> coded = EncodeSmallest(work.image, GetCodings(work.use, allowed), limit);
     if (coded) limit = coded->GetSize();
     if ((allowed & kSplitIntoLayers) != 0 && work.scan) Split(work, limit);
+    if (coded && m_options.forceCompressionTypes && (allowed & GetBit(coded->compression)) == 0)
+        BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor",
+                   "No compression for image available although force re-compression is set, using flate.");
+    if (!coded && !work.layers && !mayStay)
+        BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor",
+                   "No candidate image, adding input image as candidate.");
     return coded;
 }
 

@@ -82,6 +82,12 @@ std::string Round(double value, int digits) {
     return text.insert(text.size() - digits, 1, '.');
 }
 
+// Three characters wide at least, as hosts know it.
+std::string WriteResolution(const CImageRecord& use) {
+    const std::string text = Round(std::min(use.resolutionX, use.resolutionY), 0);
+    return std::string(3 - std::min<std::size_t>(text.size(), 3), ' ') + text;
+}
+
 } // namespace
 
 void ListFonts(CDocument& document, BSE::CTextOutputStream& list) {
@@ -117,8 +123,7 @@ void ListImages(CDocument& document, const CAnalysis& analysis, BSE::CTextOutput
         const std::int64_t stored = object["Length"].GetInteger64();
         list.Printf("%d, %d, %d, %d, %d, %s, %s, %s, %d, %d, %s%%, %s\n", record.page, number, record.width,
                     record.height, image.GetBitsPerComponent(), space ? space->GetFamilyName() : "Image mask",
-                    Round(std::min(record.resolutionX, record.resolutionY), 0),
-                    GetFilterNames(object["Filter"]), size, stored,
+                    WriteResolution(record), GetFilterNames(object["Filter"]), size, stored,
                     Round(size > 0 ? 100.0 * static_cast<double>(stored) / static_cast<double>(size) : 0, 2),
                     GetFileName(object));
     }

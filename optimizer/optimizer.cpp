@@ -49,15 +49,11 @@ bool COptimizer::Close() {
 bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protection) {
     if (!m_input.IsOpen()) return false;
     try {
-        CAnalysisPurpose purpose(m_options);
-        purpose.needsFonts |= !m_fontRequests.empty();
-        if (!Prepare(purpose)) return false;
+        if (!Prepare()) return false;
         const bool isExtracted = ExtractFiles();
         CFontPass fonts(m_input, m_options, m_fontRequests, m_redundantObjects);
-        if (fonts.IsNeeded()) {
-            m_isInputChanged = true;
-            fonts.Run();
-        }
+        m_isInputChanged = true;
+        fonts.Run();
         CCopyPass copy(m_input, m_output, m_options, m_analysis, m_redundantObjects, m_errors);
         CVersion version = GetOutputVersion();
         if (fonts.HasUnembeddedFonts()) DropPDFA(version);
@@ -85,9 +81,7 @@ bool COptimizer::ListImages(std::u16string_view path) {
 
 template <typename Lister>
 bool COptimizer::WriteList(std::u16string_view path, Lister list) {
-    CAnalysisPurpose purpose(m_options);
-    purpose.needsFonts = purpose.needsImages = true;
-    if (!m_input.IsOpen() || !Prepare(purpose)) return false;
+    if (!m_input.IsOpen() || !Prepare()) return false;
     const bool isExtracted = ExtractFiles();
     BSE::COutputFile file(path.empty() ? u"/dev/stdout" : path);
     bool isWritten = file.IsValid();
@@ -113,16 +107,16 @@ bool COptimizer::UnembedFont(std::u16string_view name) {
     return true;
 }
 
-bool COptimizer::Prepare(const CAnalysisPurpose& purpose) {
-    const bool isOutdated = m_purpose && !m_purpose->Covers(purpose);
+bool COptimizer::Prepare() {
+    const CAnalysisPurpose purpose(m_options);
+    const bool isOutdated = m_purpose && *m_purpose != purpose;
     if ((m_isInputChanged || isOutdated) && !ReadAnew()) return false;
-    FindRedundantObjects();
-    if (!m_purpose && !purpose.IsEmpty()) {
-        m_isInputChanged = true; // should the analysis not come to its end
-        m_analysis = CAnalysisPass(m_input, purpose, m_redundantObjects, m_errors).Run();
-        m_purpose = purpose;
-        m_isInputChanged = false;
-    }
+    if (m_purpose) return true;
+    m_isInputChanged = true; // should the analysis not come to its end
+    if (purpose.redundantObjects) m_redundantObjects.FindDuplicates(m_input, *purpose.redundantObjects);
+    m_analysis = CAnalysisPass(m_input, purpose, m_redundantObjects, m_errors).Run();
+    m_purpose = purpose;
+    m_isInputChanged = false;
     return true;
 }
 
@@ -162,16 +156,6 @@ bool COptimizer::CanProtect(const CProtection& protection) {
 
 void COptimizer::SetInfoEntry(std::u16string_view key, std::u16string_view value) {
     m_infoEntries.insert_or_assign(std::u16string(key), std::u16string(value));
-}
-
-void COptimizer::FindRedundantObjects() {
-    using Scope = CRedundantObjectOptimizer::Scope;
-    if (m_options.removeRedundantObjects)
-        m_redundantObjects.FindDuplicates(m_input, Scope::AllResources);
-    else if (m_options.mergeFontDictionaries)
-        m_redundantObjects.FindDuplicates(m_input, Scope::Fonts);
-    else
-        m_redundantObjects.Clear();
 }
 
 // A claim of PDF/A must not outlive what it rests on: the metadata that make it, the output intents with

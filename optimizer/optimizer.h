@@ -55,13 +55,12 @@ public:
 
 private:
     // Leaves the input as a save or a list needs it.
-    bool Prepare(const CAnalysisPurpose& purpose);
+    bool Prepare();
     // False when a file couldn't be written.
     bool ExtractFiles();
     template <typename Lister>
     bool WriteList(std::u16string_view path, Lister list);
     bool ReadAnew();
-    void FindRedundantObjects();
     [[nodiscard]] CVersion GetOutputVersion();
 
     BSE::IErrorContext* m_errors;

@@ -92,12 +92,8 @@ struct COptions {
     void SetMrcPictCompression(std::int32_t compression);
 
     // What the options ask for, taken together.
-    [[nodiscard]] bool ChangesFonts() const {
-        return subsetFonts || mergeEmbeddedFonts || mergeFontDictionaries || removeStandardFonts ||
-               convertToCFF;
-    }
-    [[nodiscard]] bool ChangesImages() const {
-        return !removeImages && (bitonalCompressions | continuousCompressions | indexedCompressions) != 0;
+    [[nodiscard]] bool ChangesFontPrograms() const {
+        return subsetFonts || mergeEmbeddedFonts || mergeFontDictionaries || convertToCFF;
     }
     // The content of pages is written anew, instead of being copied.
     [[nodiscard]] bool RewritesContent() const {

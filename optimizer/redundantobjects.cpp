@@ -80,13 +80,11 @@ private:
 };
 
 void CRedundantObjectOptimizer::Clear() {
-    m_isSearched = false;
     m_records.clear();
     m_seen.clear();
 }
 
 void CRedundantObjectOptimizer::FindDuplicates(CDocument& document, Scope scope) {
-    if (m_isSearched && m_scope == scope) return;
     Clear();
     m_scope = scope;
     OptimizeResources(document.GetAcroForm()["DR"]);
@@ -101,7 +99,6 @@ void CRedundantObjectOptimizer::FindDuplicates(CDocument& document, Scope scope)
     for (const CObjectPtr& intent : Elements(document.GetCatalog()["OutputIntents"]))
         if (scope == Scope::AllResources) CDigestComputer(*this).Traverse(intent["DestOutputProfile"]);
     JoinEqualObjects(document.GetFile());
-    m_isSearched = true;
 }
 
 void CRedundantObjectOptimizer::OptimizeAnnotation(const CObjectPtr& annotation) {

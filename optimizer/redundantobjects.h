@@ -21,8 +21,7 @@ class CRedundantObjectOptimizer {
 public:
     enum class Scope { Fonts, AllResources };
 
-    // Two objects are equal when their digests are and a comparison of all they hold confirms it. Does
-    // nothing when the same search has been done: the input doesn't change between two saves.
+    // Two objects are equal when their digests are and a comparison of all they hold confirms it.
     void FindDuplicates(CDocument& document, Scope scope);
     void Clear();
 
@@ -55,7 +54,6 @@ private:
     [[nodiscard]] bool CompareDictionaries(const CObjectPtr& a, const CObjectPtr& b);
 
     Scope m_scope = Scope::AllResources;
-    bool m_isSearched = false;                           // all of m_scope
     std::unordered_map<std::uint32_t, Record> m_records; // of the objects that have been digested
     std::unordered_set<std::uint32_t> m_seen;            // resources, and dictionaries of them
     // References that are equal if the comparison in progress ends well.

@@ -55,8 +55,7 @@ struct CAnalyzed {
         EXPECT_TRUE(document.Open(MakeMemory(file)));
         COptions options;
         options.strip = strip;
-        CAnalysisPurpose purpose(options);
-        purpose.needsFonts = purpose.needsImages = true;
+        const CAnalysisPurpose purpose(options);
         results = CAnalysisPass(document, purpose, CRedundantObjectOptimizer(), nullptr).Run();
     }
     // As "columns rows resolution", with "copied" behind it.

@@ -154,11 +154,12 @@ TEST(FontPass, MakesOneProgramOfTwoSubsets) {
               (TFonts{"+Own FontFile .notdef A B C", "+Own FontFile .notdef A x"}));
 }
 
-TEST(FontPass, NamesAnEncodingInsteadOfSpellingIt) {
+TEST(FontPass, TidiesDictionariesWhateverTheOptions) {
     CSaver same(
         MakeDocument({.encoding = "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[65/A 120/x]>>"}));
-    same.Save({&COptions::subsetFonts});
+    same.Save({});
     EXPECT_TRUE(same.GetFont("F")["Encoding"].IsName("WinAnsiEncoding"));
+    EXPECT_FALSE(same.GetFont("F")["Name"]);
     CSaver other(MakeDocument({.encoding = "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[65/B]>>"}));
     EXPECT_EQ(other.Save({&COptions::subsetFonts})[0], "+Own FontFile .notdef B");
     EXPECT_TRUE(other.GetFont("F")["Encoding"].IsDictionary());
@@ -223,4 +224,11 @@ TEST(FontPass, MakesOneFontOfTwoThatAgree) {
     CSaver collision(change("[90 90 90]", "[70 90 90]"));
     collision.Save(options);
     EXPECT_NE(collision.GetFont("F"), collision.GetFont("G"));
+
+    // What users type into fields may need any code, those included that nobody has used yet.
+    const std::string form = "/AcroForm<</Fields[]/DR<</Font<</F 5 0 R/G 6 0 R>>>>>>";
+    std::string file = MakeDocument({.catalog = form});
+    CSaver typed(file.replace(file.rfind("[90 90 90]"), 10, "[90 70 90]"));
+    typed.Save(options);
+    EXPECT_NE(typed.GetFont("F"), typed.GetFont("G"));
 }

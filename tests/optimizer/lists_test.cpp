@@ -39,8 +39,7 @@ std::string WithoutHeader(const CMemory& list) {
 TEST(Lists, DescribeFontsAndImages) {
     CDocument document;
     ASSERT_TRUE(document.Open(MakeMemory(kDocument)));
-    CAnalysisPurpose purpose{COptions()};
-    purpose.needsFonts = purpose.needsImages = true;
+    const CAnalysisPurpose purpose{COptions()};
     const CAnalysis analysis = CAnalysisPass(document, purpose, CRedundantObjectOptimizer(), nullptr).Run();
 
     const auto fonts = BSE::MakeObject<BSE::CMemoryStream>();
@@ -58,7 +57,7 @@ TEST(Lists, DescribeFontsAndImages) {
     EXPECT_EQ(WithoutHeader(images),
               "1, 5, 100000, 50000, 8, DeviceRGB, 100000, FlateDecode:DCTDecode, 15000000000, 4, 0.00%, "
               "img5.tif\r\n"
-              "1, 6, 9, 2, 1, Image mask, 2, DCTDecode, 4, 1, 25.00%, img6.jpg\r\n");
+              "1, 6, 9, 2, 1, Image mask,   2, DCTDecode, 4, 1, 25.00%, img6.jpg\r\n");
 }
 
 TEST(ExtractedImages, StandInTheCurrentFolder) {
