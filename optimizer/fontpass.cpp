@@ -151,10 +151,7 @@ void CFontPass::MarkUse() {
     for (CFont* font : m_fonts) {
         CFontFile* file = font->GetFontFile();
         if (!file) continue;
-        if (font->IsComposite())
-            file->marks |= kUsedByComposite;
-        else
-            file->marks |= font->IsSymbolic() ? kUsedBySymbolic : kUsedBySimple;
+        file->marks |= font->GetUse();
         CFontProgram* program = file->GetProgram();
         if (!program || !IsUnderstood(*font, *program)) {
             file->marks |= kUntouchable;

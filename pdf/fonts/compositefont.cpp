@@ -1,9 +1,8 @@
 #include "pdf/fonts/compositefont.h"
 
-#include "base/trace.h"
 #include "base/unicode.h"
 #include "fonts/programs/sfntprogram.h"
-#include "platform/textencoding.h"
+#include "pdf/fonts/fontname.h"
 
 #include <algorithm>
 #include <map>
@@ -14,15 +13,6 @@ namespace {
 constexpr std::uint32_t kMostCIDs = 0x10000;
 // Enough for every CID to be listed a dozen times.
 constexpr std::uint32_t kMostListedCIDs = 12 * kMostCIDs;
-
-// In the order in which they are tried.
-constexpr std::pair<std::string_view, int> kCodePages[] = {
-    {"Japan1", 932}, {"CNS1", 950}, {"GB1", 936}, {"Korea1", 949}};
-
-std::optional<std::u16string> DecodeCodePage(int codePage, std::string_view text) {
-    const auto decoded = platform::DecodeCodePage(codePage, text);
-    return decoded ? BSE::Utf8ToUtf16(*decoded) : std::nullopt;
-}
 
 } // namespace
 
@@ -140,9 +130,12 @@ const std::vector<std::uint16_t>* CCIDFont::GetCIDToGIDMap() const {
 std::vector<std::uint16_t> CCIDFont::MakeGlyphMap(const CFontProgram& program, std::uint32_t codes) const {
     const auto* glyphs = GetCIDToGIDMap();
     if (!glyphs) return program.GetCodeGlyphMap(codes, false, {});
-    std::vector<std::uint16_t> map(codes); // CIDs behind the end of the map show glyph 0
-    for (std::size_t cid = 0; cid < std::min<std::size_t>(codes, glyphs->size()); ++cid)
-        if ((*glyphs)[cid] < program.GetGlyphCount()) map[cid] = (*glyphs)[cid];
+    std::vector<std::uint16_t> map(codes);
+    for (std::size_t cid = 0; cid < codes; ++cid) {
+        // Readers take the CIDs behind the end of the map for glyphs.
+        const std::size_t glyph = cid < glyphs->size() ? (*glyphs)[cid] : cid;
+        if (glyph < program.GetGlyphCount()) map[cid] = static_cast<std::uint16_t>(glyph);
+    }
     return map;
 }
 
@@ -153,19 +146,10 @@ std::string CType0Font::GetName() const {
 std::u16string CType0Font::GetNameW() const {
     const std::string name = GetName();
     if (const auto text = BSE::Utf8ToUtf16(name)) return *text;
-    if (const auto text = DecodeName(name)) return *text;
+    if (const auto text = DecodeEastAsianName(name, GetEncoding()->GetOrdering())) return *text;
+    if (const auto text = GuessEastAsianName(name)) return *text;
     if (const auto text = DecodeNameAsText(name)) return *text;
     return ConvertToUnicode(name);
-}
-
-std::optional<std::u16string> CType0Font::DecodeName(std::string_view name) const {
-    const std::string_view ordering = GetEncoding()->GetOrdering();
-    for (const auto& [itsOrdering, codePage] : kCodePages)
-        if (itsOrdering == ordering)
-            if (const auto text = DecodeCodePage(codePage, name)) return text;
-    for (const auto& [itsOrdering, codePage] : kCodePages)
-        if (const auto text = DecodeCodePage(codePage, name)) return text;
-    return std::nullopt;
 }
 
 std::optional<std::u16string> CType0Font::DecodeNameAsText(std::string_view name) const {

@@ -89,8 +89,7 @@ private:
                                                           std::uint32_t codes) const override {
         return m_descendant->MakeGlyphMap(program, codes);
     }
-    // As programs of East Asia name their fonts.
-    [[nodiscard]] std::optional<std::u16string> DecodeName(std::string_view name) const;
+    // By the encoding of its text.
     [[nodiscard]] std::optional<std::u16string> DecodeNameAsText(std::string_view name) const;
 
     CCIDFont* m_descendant;

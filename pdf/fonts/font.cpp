@@ -5,6 +5,7 @@
 #include "fonts/programs/truetypeprogram.h"
 #include "pdf/fonts/compositefont.h"
 #include "pdf/fonts/fontcache.h"
+#include "pdf/fonts/fontname.h"
 #include "pdf/fonts/simplefont.h"
 
 #include <algorithm>
@@ -56,7 +57,8 @@ std::unique_ptr<CFont> CFont::Create(CFontCache& fonts, const CObjectPtr& dictio
 
     const bool isCIDFont = IsCIDFontDictionary(dictionary);
     std::optional<FontType> type = GetTypeBySubtype(dictionary);
-    if (const auto format = FindEmbeddedFormat(dictionary["FontDescriptor"])) {
+    const bool hasProgram = type != FontType::Type3; // what else is embedded shows nothing
+    if (const auto format = hasProgram ? FindEmbeddedFormat(dictionary["FontDescriptor"]) : std::nullopt) {
         if (*format == OutlineFormat::TrueType) type = FontType::TrueType;
         if (*format == OutlineFormat::Type1) type = isCIDFont ? FontType::Unknown : FontType::Type1;
         if (*format == OutlineFormat::CFF) type = FontType::CFF;
@@ -117,6 +119,7 @@ std::string CFont::GetName() const {
 std::u16string CFont::GetNameW() const {
     const std::string name = GetName();
     if (const auto text = BSE::Utf8ToUtf16(name)) return *text;
+    if (const auto text = DecodeEastAsianName(name, {})) return *text;
     if (GetObject()["Encoding"].IsName("MacRomanEncoding")) {
         const CSimpleEncoding& encoding = CSimpleEncoding::GetShared(GlyphEncoding::MacRoman);
         std::u16string text;
@@ -225,6 +228,22 @@ void CFont::MarkUsedCode(std::uint32_t code) {
     used[code < used.size() ? code : 0] = true;
 }
 
+unsigned CFont::GetUse() const {
+    if (IsComposite()) return kUsedByComposite;
+    if (IsEncodingDisputed()) return kUsedBySimple | kUsedBySymbolic;
+    return IsSymbolic() ? kUsedBySymbolic : kUsedBySimple;
+}
+
+// Of TrueType programs: without a base encoding some readers take codes as they are, others assume one of
+// several encodings. Flags that contradict the encoding have the same effect.
+bool CFont::IsEncodingDisputed() const {
+    if (IsComposite() || GetType() != FontType::TrueType) return false;
+    const CObjectPtr encoding = GetObject()["Encoding"];
+    const CObjectPtr base = encoding.IsName() ? encoding : encoding["BaseEncoding"];
+    const bool isKnown = base.IsName("WinAnsiEncoding") || base.IsName("MacRomanEncoding");
+    return !isKnown || (!encoding.IsName() && IsSymbolic());
+}
+
 bool CFont::MarkUsedGlyphs() {
     CFontProgram* program = GetProgram();
     if (!program) return false;
@@ -241,6 +260,13 @@ bool CFont::MarkUsedGlyphs() {
                  !names[code].empty() && names[code] != ".notdef")
             isCertain = false; // readers look for such glyphs in more places than we know of
     }
+    if (!IsEncodingDisputed()) return isCertain;
+    const auto windowsNames = CSimpleEncoding::GetShared(GlyphEncoding::WinAnsi).GetGlyphNames();
+    for (const auto& map : {program->GetCodeGlyphMap(GetCodeCount(), true, names),
+                            program->GetCodeGlyphMap(GetCodeCount(), false, names),
+                            program->GetCodeGlyphMap(GetCodeCount(), false, windowsNames)})
+        for (std::size_t code = 0; code < map.size(); ++code)
+            if (usedCodes[code] && map[code] < usedGlyphs.size()) usedGlyphs[map[code]] = true;
     return isCertain;
 }
 

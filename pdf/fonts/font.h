@@ -122,6 +122,8 @@ public:
     // can't be told apart.
     void SetAllCodesUsed() { m_areAllCodesUsed = true; }
     [[nodiscard]] bool AreAllCodesUsed() const { return m_areAllCodesUsed; }
+    // How readers select glyphs in the program, as FontUse says it: in several ways when they disagree.
+    [[nodiscard]] unsigned GetUse() const;
     // Marks the glyphs of used codes in the program. False when it must stay whole, because it isn't certain
     // which glyphs a reader will show.
     [[nodiscard]] bool MarkUsedGlyphs();
@@ -150,6 +152,7 @@ protected:
 
 private:
     [[nodiscard]] bool FindSymbolic() const;
+    [[nodiscard]] bool IsEncodingDisputed() const;
 
     std::vector<CObjectPtr> m_objects;
     CFontDescriptor* m_descriptor;

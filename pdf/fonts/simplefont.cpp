@@ -6,7 +6,9 @@ namespace PDF {
 
 CSimpleFont::CSimpleFont(const CObjectPtr& dictionary, CFontDescriptor* descriptor, FontType type)
     : CFont(dictionary, descriptor), m_type(type) {
-    if (type == FontType::Type3) m_glyphScale = dictionary["FontMatrix"][0].GetReal(0.001);
+    if (type != FontType::Type3) return;
+    const CObjectPtr matrix = dictionary["FontMatrix"];
+    m_glyphScale = matrix.IsArray() ? matrix[0].GetReal() : 1; // readers take the identity matrix
 }
 
 const CEncoding* CSimpleFont::GetEncoding() const {

@@ -22,10 +22,15 @@ protected:
     }
     std::string Refer(const CObjectPtr& object) { return std::to_string(object.GetObjNumber()) + " 0 R"; }
 
-    // With a program of the glyphs .notdef, A and B.
+    // With a program of the glyphs .notdef, A and B; the latter is code 0x80 to those who ignore characters.
     CObjectPtr MakeEmbeddedFont(std::string_view text, std::string_view descendant = "") {
-        const auto program =
-            CTestFont().AddSquare(100).AddSquare(200).AddSquare(300).Map(3, 1, {{'A', 1}, {'B', 2}}).Write();
+        const auto program = CTestFont()
+                                 .AddSquare(100)
+                                 .AddSquare(200)
+                                 .AddSquare(300)
+                                 .Map(1, 0, {{'A', 1}, {0x80, 2}})
+                                 .Map(3, 1, {{'A', 1}, {'B', 2}})
+                                 .Write();
         const CObjectPtr font = MakeIndirect(text);
         const CObjectPtr holder = descendant.empty() ? font : MakeIndirect(descendant);
         const CObjectPtr descriptor = MakeIndirect("<</Flags 32>>");
@@ -55,6 +60,7 @@ TEST_F(Fonts, AreWhatTheirProgramIsAndElseWhatTheySay) {
     EXPECT_FALSE(fonts.Get(ParseObject("<</Subtype/Other>>")));
     EXPECT_FALSE(fonts.Get(ParseObject("[1]")));
     EXPECT_EQ(fonts.Get(MakeEmbeddedFont("<</Subtype/Type1/BaseFont/A>>"))->GetType(), FontType::TrueType);
+    EXPECT_EQ(fonts.Get(MakeEmbeddedFont("<</Subtype/Type3>>"))->GetType(), FontType::Type3);
 
     const CObjectPtr loop = MakeIndirect("<</Subtype/TrueType/DescendantFonts[]>>");
     loop["DescendantFonts"].Add(loop);
@@ -114,6 +120,7 @@ TEST_F(Fonts, EstimateTheSpaceBetweenWords) {
         {"<</Subtype/Type1/Widths[0]/FontDescriptor<</Flags 1>>>>", 600},
         {"<</Subtype/Type3/FontMatrix[.01 0 0 .01 0 0]/Widths[0]>>", 27.8},
         {"<</Subtype/Type3/FontMatrix[0 1 1 0 0 0]/Widths[0]>>", 278},
+        {"<</Subtype/Type3/Widths[0]>>", 0.278},
         {"<</Subtype/CIDFontType2/DW 500>>", 500},
         {"<</Subtype/CIDFontType2/W[1 3 100 4[500]]>>", 200},
         {"<</Subtype/Type0/Encoding/Identity-V>>", 1000},
@@ -138,10 +145,31 @@ TEST_F(Fonts, AreSymbolicByFlagsNameOrEncoding) {
 }
 
 TEST_F(Fonts, DecodeTheNamesOfEastAsianFonts) {
-    const CObjectPtr font = ParseObject("<</Subtype/Type0/Encoding/UniJIS-UCS2-H/DescendantFonts["
-                                        "<</Subtype/CIDFontType0/BaseFont/#96#be#92#a9"
-                                        "/CIDSystemInfo<</Ordering(Japan1)>>>>]>>");
-    EXPECT_EQ(fonts.Get(font)->GetNameW(), u"\u660E\u671D");
+    struct TCase {
+        std::string_view name;
+        std::string_view ordering;
+        std::u16string_view text;
+    };
+    const TCase cases[] = {
+        {"#96#be#92#a9", "Japan1", u"明朝"},
+        {"#CB#CE#CC#E5", "Identity", u"宋体"},
+        {"#B7s#B2#D3#A9#FA#C5#E9", "", u"新細明體"},
+        {"#B1#BC#B8#B2,Bold", "", u"굴림,Bold"},
+        {"#96#be#92#a9", "", u"明朝"},
+        {"#C4#C4", "", u"ﾄﾄ"},
+    };
+    for (const auto& [name, ordering, text] : cases) {
+        const CObjectPtr font = ParseObject(
+            "<</Subtype/Type0/DescendantFonts[<</Subtype/CIDFontType0/BaseFont/" + std::string(name) +
+            "/CIDSystemInfo<</Ordering(" + std::string(ordering) + ")>>>>]>>");
+        EXPECT_EQ(fonts.Get(font)->GetNameW(), text) << name;
+    }
+    const std::pair<std::string_view, std::u16string_view> simple[] = {{"#CB#CE#CC#E5", u"宋体"},
+                                                                       {"Fran#E7ais", u"Français"}};
+    for (const auto& [name, text] : simple)
+        EXPECT_EQ(
+            fonts.Get(ParseObject("<</Subtype/TrueType/BaseFont/" + std::string(name) + ">>"))->GetNameW(),
+            text);
 }
 
 TEST_F(Fonts, RememberTheCodesOfShownText) {
@@ -177,6 +205,13 @@ TEST_F(Fonts, MarkTheGlyphsOfUsedCodes) {
     font->MarkUsedText("C"); // which the program hasn't, as far as we can tell
     EXPECT_FALSE(font->MarkUsedGlyphs());
 
+    // Readers disagree on such codes.
+    CFont* disputed = fonts.Get(MakeEmbeddedFont("<</Subtype/TrueType>>"));
+    disputed->MarkUsedText("\x80");
+    EXPECT_TRUE(disputed->MarkUsedGlyphs());
+    EXPECT_EQ(disputed->GetProgram()->GetUsedGlyphs(), (std::vector<bool>{false, false, true}));
+    EXPECT_EQ(disputed->GetUse(), unsigned{kUsedBySimple | kUsedBySymbolic});
+
     const CObjectPtr mapped =
         MakeEmbeddedFont("<</Subtype/Type0/Encoding/Identity-H>>", "<</Subtype/CIDFontType2>>");
     mapped["DescendantFonts"][0].AddEntry("CIDToGIDMap", MakeStreamObject(file, {"\0\0\0\2\1\0\0", 7}));
@@ -184,6 +219,11 @@ TEST_F(Fonts, MarkTheGlyphsOfUsedCodes) {
     EXPECT_EQ(composite->GetCodeCount(), 3u);
     EXPECT_EQ(composite->GetGlyphMap()[1], 2);
     EXPECT_EQ(composite->GetGlyphMap()[2], 0); // there is no glyph 256
+
+    const CObjectPtr cut = MakeEmbeddedFont("<</Subtype/Type0>>", "<</Subtype/CIDFontType2>>");
+    cut["DescendantFonts"][0].AddEntry("CIDToGIDMap", MakeStreamObject(file, {"\0\0", 2}));
+    fonts.Get(cut)->MarkUsedText({"\0\2", 2});
+    EXPECT_EQ(fonts.Get(cut)->GetGlyphMap()[2], 2);
 }
 
 TEST_F(Fonts, MergeTheirPrograms) {

@@ -2,6 +2,7 @@
 //
 //     pdffonttool list FILE [PASSWORD]      number, kind, embedded, subset, ToUnicode and name of each font
 //     pdffonttool text FILE [PASSWORD]      the text of all pages, in the order in which it is drawn
+//     pdffonttool places FILE [PASSWORD]    where each glyph of these stands, a line for each
 //     pdffonttool widths FILE [PASSWORD]    codes in use that the embedded program, as FreeType reads it,
 //                                           shows with another width
 #include "base/streams/filestream.h"
@@ -51,43 +52,59 @@ void List(CDocument& document) {
     }
 }
 
+enum class TPrint { Nothing, Text, Places };
+
 class CTextReader final : public CContentParser {
 public:
-    CTextReader(IContentDocument& document, BSE::CByteStreamPtr content, const BSE::CRect& box, bool prints)
-        : CContentParser(document, std::move(content), box, 0), m_document(document), m_prints(prints) {}
+    CTextReader(IContentDocument& document, BSE::CByteStreamPtr content, const BSE::CRect& box, TPrint print)
+        : CContentParser(document, std::move(content), box, 0), m_document(document), m_print(print) {}
 
 protected:
     std::unique_ptr<CContentParser> CreateParser(BSE::CByteStreamPtr content,
                                                  const BSE::CRect& box) override {
-        return std::make_unique<CTextReader>(m_document, std::move(content), box, m_prints);
+        return std::make_unique<CTextReader>(m_document, std::move(content), box, m_print);
     }
 
     void ShowString(std::string_view text) override {
         CFont* font = GetState().font;
         if (!font) return;
         font->MarkUsedText(text);
-        while (m_prints && !text.empty()) {
+        if (m_print == TPrint::Places) PrintPlaces(*font, text);
+        if (m_print != TPrint::Text) return;
+        while (!text.empty()) {
             const CCharacterCode code = font->ReadCode(text);
             text.remove_prefix(static_cast<std::size_t>(code.length));
             const auto key = static_cast<std::uint16_t>(font->GetCode(code));
             std::fputs(BSE::ToUtf8(font->GetToUnicode()->GetUnicode(key)).c_str(), stdout);
         }
-        if (m_prints) std::putchar('\n');
+        std::putchar('\n');
     }
 
 private:
+    void PrintPlaces(const CFont& font, std::string_view text) const {
+        CGraphicsState state = GetState();
+        while (!text.empty()) {
+            BSE::CTransformMatrix place = state.ctm;
+            place.Concat(state.textMatrix);
+            std::printf("%.2f %.2f\n", place.e, place.f);
+            const auto length = static_cast<std::size_t>(font.ReadCode(text).length);
+            state.AdvanceText(text.substr(0, length));
+            text.remove_prefix(length);
+        }
+    }
+
     IContentDocument& m_document;
-    bool m_prints;
+    TPrint m_print;
 };
 
-void ReadText(CDocument& document, bool prints) {
+void ReadText(CDocument& document, TPrint print) {
     for (int number = 1; number <= document.GetPageCount(); ++number) {
         const CPage page = document.GetPage(number);
         const BSE::CByteStreamPtr content = page.GetContentStream();
-        CTextReader reader(document, content, page.GetMediaBox(), prints);
+        CTextReader reader(document, content, page.GetMediaBox(), print);
         CParserContext context(document, page.GetResources());
         if (content) reader.Parse(context);
-        if (prints) std::putchar('\f');
+        if (print == TPrint::Text) std::putchar('\f');
     }
 }
 
@@ -105,7 +122,7 @@ double GetWidth(FT_Face face, const CFontProgram& program, std::uint16_t glyph) 
 }
 
 void CompareWidths(CDocument& document, FT_Library library) {
-    ReadText(document, false);
+    ReadText(document, TPrint::Nothing);
     for (const auto& font : document.GetFonts().GetFonts()) {
         const CFontProgram* program = font->IsCIDFont() ? nullptr : font->GetProgram();
         if (!program) continue;
@@ -138,8 +155,8 @@ void CompareWidths(CDocument& document, FT_Library library) {
 
 int main(int count, char** arguments) {
     const std::string_view command = count > 2 ? arguments[1] : "";
-    if (command != "list" && command != "text" && command != "widths") {
-        std::fputs("usage: pdffonttool list|text|widths FILE [PASSWORD]\n", stderr);
+    if (command != "list" && command != "text" && command != "places" && command != "widths") {
+        std::fputs("usage: pdffonttool list|text|places|widths FILE [PASSWORD]\n", stderr);
         return 2;
     }
     CDocument document;
@@ -147,7 +164,8 @@ int main(int count, char** arguments) {
         BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16(arguments[2]), BSE::FileMode::Read, nullptr);
     if (!document.Open(input, CTextString(BSE::ToUtf16(count > 3 ? arguments[3] : "")))) return 1;
     if (command == "list") List(document);
-    if (command == "text") ReadText(document, true);
+    if (command == "text") ReadText(document, TPrint::Text);
+    if (command == "places") ReadText(document, TPrint::Places);
     FT_Library library;
     if (command == "widths" && FT_Init_FreeType(&library) == 0) {
         CompareWidths(document, library);
