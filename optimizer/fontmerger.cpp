@@ -2,6 +2,7 @@
 
 #include "base/trace.h"
 #include "optimizer/fontmarks.h"
+#include "optimizer/fontwidths.h"
 #include "pdf/core/indirect.h"
 
 #include <algorithm>
@@ -51,11 +52,6 @@ std::uint16_t GetGlyph(std::span<const std::uint16_t> glyphs, std::size_t code) 
     return code < glyphs.size() && glyphs[code] != kNoGlyph ? glyphs[code] : std::uint16_t{0};
 }
 
-CObjectPtr MakeNumber(double width) {
-    if (width == std::floor(width)) return Make<CIntegerObject>(static_cast<std::int64_t>(width));
-    return Make<CRealObject>(width);
-}
-
 CIndirectPtr MakeStream(CFile& file, const std::string& text) {
     const CIndirectPtr stream = file.NewObject();
     stream->SetValueObject(Make<CDictionaryObject>());
@@ -75,43 +71,6 @@ CObjectPtr MakeGlyphTable(CFile& file, std::span<const std::uint16_t> glyphs, co
         table += static_cast<char>(glyphs[cid]);
     }
     return isIdentity ? CObjectPtr(Make<CNameObject>("Identity")) : MakeStream(file, table);
-}
-
-// Of a simple font.
-void WriteSimpleWidths(CFont& font) {
-    const std::vector<bool>& used = font.GetUsedCodes();
-    const std::span<const double> widths = font.GetWidths();
-    const std::size_t first = std::ranges::find(used, true) - used.begin();
-    std::size_t last = used.size();
-    while (last > first && !used[last - 1]) --last;
-    const CObjectPtr array = Make<CArrayObject>();
-    for (std::size_t code = first; code < last; ++code) array.Add(MakeNumber(widths[code]));
-    font.SetEntry("FirstChar", Make<CIntegerObject>(static_cast<std::int64_t>(first)));
-    font.SetEntry("LastChar", Make<CIntegerObject>(static_cast<std::int64_t>(last) - 1));
-    font.SetEntry("Widths", array);
-}
-
-// Of a CID font, in runs of CIDs.
-void WriteWidths(CFont& font, const std::vector<bool>& used) {
-    // More glyphs have this width than the one that readers presume.
-    if (!font.GetObject()["DW"]) font.SetEntry("DW", Make<CIntegerObject>(600));
-    const double usual = font.GetObject()["DW"].GetReal();
-    const CObjectPtr array = Make<CArrayObject>();
-    CObjectPtr run;
-    for (std::size_t cid = 0; cid < used.size(); ++cid) {
-        const double width = font.GetWidth(static_cast<std::uint32_t>(cid));
-        if (!used[cid] || width == usual) {
-            run.Reset();
-            continue;
-        }
-        if (!run) {
-            run = Make<CArrayObject>();
-            array.Add(Make<CIntegerObject>(static_cast<std::int64_t>(cid)));
-            array.Add(run);
-        }
-        run.Add(MakeNumber(width));
-    }
-    font.SetEntry("W", array);
 }
 
 } // namespace
@@ -222,10 +181,14 @@ void CFontMerger::Write(const CTarget& target) {
             WriteToUnicode(map, *font.GetEncoding(), font.GetNameW(), used, font.GetCodeCount());
         font.SetEntry("ToUnicode", MakeStream(file, text));
     }
-    if (target.hasNewWidths && font.IsComposite())
-        WriteWidths(*font.GetDescendant(), used);
-    else if (target.hasNewWidths)
+    if (target.hasNewWidths && font.IsComposite()) {
+        CFont& below = *font.GetDescendant();
+        // More glyphs have this width than the one that readers presume.
+        if (!below.GetObject()["DW"]) below.SetEntry("DW", Make<CIntegerObject>(600));
+        below.SetEntry("W", ListCIDWidths(below, used, below.GetObject()["DW"].GetReal()));
+    } else if (target.hasNewWidths) {
         WriteSimpleWidths(font);
+    }
     if (target.hasNewGlyphs)
         font.GetDescendant()->SetEntry("CIDToGIDMap", MakeGlyphTable(file, target.glyphs, used));
 }

@@ -4,6 +4,7 @@
 #include "optimizer/datasize.h"
 #include "optimizer/fontmarks.h"
 #include "optimizer/fontmerger.h"
+#include "optimizer/fontwidths.h"
 #include "pdf/core/indirect.h"
 #include "pdf/fonts/fontcache.h"
 
@@ -96,6 +97,7 @@ void CFontPass::Run() {
     if (m_options.ChangesFontPrograms()) ChangePrograms();
     FinishFonts();
     if (m_options.mergeFontDictionaries) CFontMerger(m_document, m_redundantObjects).Merge(m_fonts);
+    if (m_options.subsetFonts) DropUnusedWidths(m_fonts);
     if (BSE::CTracer::Get().IsEnabled()) TraceChanges();
 }
 

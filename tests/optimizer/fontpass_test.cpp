@@ -116,6 +116,48 @@ TEST(FontPass, KeepsOnlyWhatIsShown) {
               (TFonts{"+Own FontFile .notdef A B C", "+Own FontFile .notdef A B C"}));
 }
 
+// A subset may have been made of a large font.
+TEST(FontPass, ListsTheWidthsOfWhatIsShown) {
+    const auto spell = [](const CObjectPtr& widths) {
+        std::string text;
+        for (const CObjectPtr& width : Elements(widths)) {
+            text += width.IsArray() ? "[ " : std::to_string(width.GetInteger()) + ' ';
+            for (const CObjectPtr& inner : Elements(width)) text += std::to_string(inner.GetInteger()) + ' ';
+            if (width.IsArray()) text += "] ";
+        }
+        return text;
+    };
+    CSaver simple(MakeDocument());
+    simple.Save({&COptions::subsetFonts});
+    EXPECT_EQ(spell(simple.GetFont("F")["Widths"]), "90 90 ");
+    EXPECT_EQ(spell(simple.GetFont("G")["Widths"]), "90 90 90 ");
+    EXPECT_EQ(simple.GetFont("F")["LastChar"].GetInteger(), 66);
+
+    // Both composite fonts have one CID font.
+    const std::string type1 = MakeProgram();
+    const auto program =
+        CFontProgram::Create({reinterpret_cast<const std::uint8_t*>(type1.data()), type1.size()})
+            ->ConvertToCFF()
+            ->Write();
+    const std::string font = "<</Type/Font/Subtype/Type0/BaseFont/ABCDEF+Own/Encoding/Identity-H/"
+                             "DescendantFonts[7 0 R]>>";
+    CSaver composite(SpellFile({
+        "<</Pages 2 0 R>>",
+        "<</Kids[3 0 R]/Count 1>>",
+        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F 5 0 R/G 6 0 "
+        "R>>>>>>",
+        Stream("", "BT /F 9 Tf <0001> Tj /G 9 Tf <0003> Tj ET"),
+        font,
+        font + " ",
+        "<</Type/Font/Subtype/CIDFontType0/BaseFont/ABCDEF+Own/CIDSystemInfo<</Registry(Adobe)/Ordering"
+        "(Identity)/Supplement 0>>/W[0[9 91 92 93 94]]/FontDescriptor 8 0 R>>",
+        "<</Type/FontDescriptor/FontName/ABCDEF+Own/Flags 4/FontFile3 9 0 R>>",
+        Stream("/Subtype/CIDFontType0C", std::string(program->data.begin(), program->data.end())),
+    }));
+    composite.Save({&COptions::subsetFonts});
+    EXPECT_EQ(spell(composite.GetFont("F")["DescendantFonts"][0]["W"]), "1 [ 91 ] 3 [ 93 ] ");
+}
+
 // Their programs don't tell how long they are before they have been read.
 TEST(FontPass, SubsetsFontsOfEncryptedDocuments) {
     COptimizer optimizer(nullptr);

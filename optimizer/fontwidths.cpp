@@ -1,0 +1,101 @@
+#include "optimizer/fontwidths.h"
+
+#include "optimizer/fontmarks.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <optional>
+
+namespace PDF {
+namespace {
+
+CObjectPtr MakeNumber(double width) {
+    if (width == std::floor(width)) return Make<CIntegerObject>(static_cast<std::int64_t>(width));
+    return Make<CRealObject>(width);
+}
+
+// Those in arrays within it as well.
+int CountNumbers(const CObjectPtr& array) {
+    int count = 0;
+    for (const CObjectPtr& element : Elements(array)) count += element.IsNumber() ? 1 : element.GetSize();
+    return count;
+}
+
+// Whoever edits the document may need the other codes of a whole font.
+bool IsFinished(const CFont& font) {
+    const CFontFile* file = font.GetFontFile();
+    return file && (file->marks & (kMustStayWhole | kUntouchable)) == 0 && font.IsSubset() &&
+           !font.AreAllCodesUsed();
+}
+
+// From the first to the last code that is used.
+struct CSpan {
+    std::size_t first = 0;
+    std::size_t end = 0;
+};
+CSpan GetUsedCodes(CFont& font) {
+    const std::vector<bool>& used = font.GetUsedCodes();
+    const auto first = std::ranges::find(used, true);
+    auto end = used.end();
+    while (end != first && !end[-1]) --end;
+    return {static_cast<std::size_t>(first - used.begin()), static_cast<std::size_t>(end - used.begin())};
+}
+
+} // namespace
+
+void WriteSimpleWidths(CFont& font) {
+    const std::span<const double> widths = font.GetWidths();
+    const auto [first, end] = GetUsedCodes(font);
+    const CObjectPtr array = Make<CArrayObject>();
+    for (std::size_t code = first; code < end; ++code) array.Add(MakeNumber(widths[code]));
+    font.SetEntry("FirstChar", Make<CIntegerObject>(static_cast<std::int64_t>(first)));
+    font.SetEntry("LastChar", Make<CIntegerObject>(static_cast<std::int64_t>(end) - 1));
+    font.SetEntry("Widths", array);
+}
+
+CObjectPtr ListCIDWidths(CFont& font, const std::vector<bool>& used, double usual) {
+    CObjectPtr array = Make<CArrayObject>();
+    CObjectPtr run;
+    for (std::size_t cid = 0; cid < used.size(); ++cid) {
+        const double width = font.GetWidth(static_cast<std::uint32_t>(cid));
+        if (!used[cid] || width == usual) {
+            run.Reset();
+            continue;
+        }
+        if (!run) {
+            run = Make<CArrayObject>();
+            array.Add(Make<CIntegerObject>(static_cast<std::int64_t>(cid)));
+            array.Add(run);
+        }
+        run.Add(MakeNumber(width));
+    }
+    return array;
+}
+
+void DropUnusedWidths(std::span<CFont* const> fonts) {
+    // Several composite fonts may have one CID font. Nothing where its widths must stay.
+    std::map<CFont*, std::optional<std::vector<bool>>> shared;
+    for (CFont* font : fonts) {
+        const std::vector<bool>& codes = font->GetUsedCodes();
+        if (CFont* descendant = font->GetDescendant()) {
+            auto& used = shared.try_emplace(descendant, std::in_place).first->second;
+            if (!IsFinished(*font)) used.reset();
+            if (!used) continue;
+            used->resize(std::max(used->size(), codes.size()));
+            for (std::size_t code = 0; code < codes.size(); ++code)
+                if (codes[code]) (*used)[code] = true;
+        } else if (IsFinished(*font)) {
+            const auto [first, end] = GetUsedCodes(*font);
+            const auto size = static_cast<std::size_t>(font->GetObject()["Widths"].GetSize());
+            if (first != end && end - first < size) WriteSimpleWidths(*font);
+        }
+    }
+    for (const auto& [font, used] : shared) {
+        if (!used) continue;
+        const CObjectPtr widths = ListCIDWidths(*font, *used, font->GetObject()["DW"].GetReal(1000));
+        if (CountNumbers(widths) < CountNumbers(font->GetObject()["W"])) font->SetEntry("W", widths);
+    }
+}
+
+} // namespace PDF
