@@ -128,12 +128,14 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
 
     CWork work{MakeCopy(source), *use};
     work.allowed = GetAllowed(m_options, work.image);
-    if (work.allowed == 0) return {};
     SimplifyMasks(work);
     CWork changed = work;
-    changed.image = MakeCopy(work.image.GetObject());
-    Change(changed);
-    const std::optional<CCodedImage> coded = Encode(work.image, changed);
+    std::optional<CCodedImage> coded;
+    if (work.allowed != 0) {
+        changed.image = MakeCopy(work.image.GetObject());
+        Change(changed);
+        coded = Encode(work.image, changed);
+    }
     if (!coded && !changed.layers && !work.hasOtherMasks) return {};
 
     const auto [target, isNew] = copies.MapObject(source.GetFile(), number);

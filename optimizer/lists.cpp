@@ -96,7 +96,8 @@ void ListFonts(CDocument& document, BSE::CTextOutputStream& list) {
         if (!font->GetEncoding()) continue; // the CID font below a composite one
         const bool isType3 = font->GetType() == FontType::Type3;
         const bool isEmbedded = font->IsEmbedded();
-        std::u16string name = font->GetObject()["BaseFont"] ? font->GetNameW() : u"<unknown>";
+        const bool hasName = font->GetObject()["BaseFont"] || font->GetObject()["Name"];
+        std::u16string name = hasName ? font->GetNameW() : u"<unknown>";
         if (font->IsSubset()) name.erase(0, 7);
         list.Printf("%S, %s, %s, %s, %s, %s, %s\n", Quote(name), GetTypeName(font->GetType()),
                     font->GetEncoding()->GetName(), font->IsComposite() ? "CID" : "Non-CID",

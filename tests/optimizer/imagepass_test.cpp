@@ -221,6 +221,12 @@ TEST(ImagePass, SoftMasksBecomeStencilsWhereThatLooksTheSame) {
         EXPECT_TRUE(x["Mask"]["ImageMask"].GetBoolean());
         EXPECT_EQ(saved.GetSamples(x["Mask"]), std::string(4, 0) + std::string(4, '\xFF'));
     }
+    // Readers pass over the other one, whether anything else is asked for or not.
+    CSaved both(
+        {image("/SMask 7 0 R/Mask 8 0 R"), image(""), mask(0, '\x80'), mask(0, 0)}, [](COptions&) {}, draw);
+    EXPECT_TRUE(both.Get("X")["SMask"]);
+    EXPECT_FALSE(both.Get("X")["Mask"]);
+
     CSaved matted({image("/SMask 7 0 R"), image("/SMask 7 0 R"), mask(0, '\xFF', "/Matte[0]")}, Reduce(),
                   draw);
     EXPECT_EQ(matted.Get("X")["SMask"]["Matte"].GetSize(), 1);
