@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <array>
+#include <set>
 
 namespace PDF {
 namespace {
@@ -43,6 +44,15 @@ std::optional<OutlineFormat> FindEmbeddedFormat(const CObjectPtr& descriptor) {
         return CFontProgram::FindOutlineFormat(start);
     }
     return std::nullopt;
+}
+
+// Readers that miss a glyph in a program take another one of the same character, such as "Omega" for "Ohm",
+// or what the code shows without an encoding.
+void AddSubstitutes(std::string_view glyph, std::uint8_t code, std::set<char32_t>& characters) {
+    const char32_t character = GetGlyphCharacter(glyph);
+    const char32_t standard = CSimpleEncoding::GetShared(GlyphEncoding::Standard).GetCharacter(code);
+    for (const char32_t substitute : {character, character == U'\u00AD' ? U'-' : U'\0', standard})
+        if (substitute != 0) characters.insert(substitute);
 }
 
 } // namespace
@@ -252,13 +262,22 @@ bool CFont::MarkUsedGlyphs() {
     const std::vector<bool>& usedCodes = GetUsedCodes();
     std::vector<bool>& usedGlyphs = program->GetUsedGlyphs();
     bool isCertain = !m_areAllCodesUsed;
+    std::set<char32_t> substitutes;
     for (std::size_t code = 0; code < glyphs.size(); ++code) {
         if (!usedCodes[code] && !m_areAllCodesUsed) continue;
         if (glyphs[code] < usedGlyphs.size())
             usedGlyphs[glyphs[code]] = true;
-        else if (program->GetOutlineFormat() == OutlineFormat::TrueType && !names.empty() &&
-                 !names[code].empty() && names[code] != ".notdef")
+        else if (names.empty() || names[code].empty() || names[code] == ".notdef")
+            continue;
+        else if (program->GetOutlineFormat() == OutlineFormat::TrueType)
             isCertain = false; // readers look for such glyphs in more places than we know of
+        else
+            AddSubstitutes(names[code], static_cast<std::uint8_t>(code), substitutes);
+    }
+    if (!substitutes.empty()) {
+        const std::vector<std::string> glyphNames = program->GetGlyphNames();
+        for (std::size_t glyph = 0; glyph < std::min(glyphNames.size(), usedGlyphs.size()); ++glyph)
+            if (substitutes.contains(GetGlyphCharacter(glyphNames[glyph]))) usedGlyphs[glyph] = true;
     }
     if (!IsEncodingDisputed()) return isCertain;
     const auto windowsNames = CSimpleEncoding::GetShared(GlyphEncoding::WinAnsi).GetGlyphNames();

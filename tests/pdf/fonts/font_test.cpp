@@ -1,4 +1,5 @@
 #include "base/unicode.h"
+#include "fonts/programs/type1program.h"
 #include "pdf/fonts/fontcache.h"
 #include "testobjects.h"
 #include "tests/fonts/formats/testfont.h"
@@ -211,6 +212,21 @@ TEST_F(Fonts, MarkTheGlyphsOfUsedCodes) {
     EXPECT_TRUE(disputed->MarkUsedGlyphs());
     EXPECT_EQ(disputed->GetProgram()->GetUsedGlyphs(), (std::vector<bool>{false, false, true}));
     EXPECT_EQ(disputed->GetUse(), unsigned{kUsedBySimple | kUsedBySymbolic});
+
+    // Readers look for another glyph of the character, or for what the code is elsewhere.
+    PFB::CPFB letters;
+    letters.fontName = "Letters";
+    const PFB::TProgram blank{139, 139, 13, 14};
+    letters.glyphs = {{".notdef", blank}, {"Omega", blank}, {"A", blank}, {"B", blank}};
+    const auto written = CFontProgramType1(std::move(letters)).Write();
+    const CObjectPtr renamed = MakeEmbeddedFont("<</Subtype/Type1/Encoding<</Differences[65/Ohm]>>>>");
+    renamed["FontDescriptor"].AddEntry(
+        "FontFile2",
+        MakeStreamObject(file, {reinterpret_cast<const char*>(written->data.data()), written->data.size()}));
+    fonts.Get(renamed)->MarkUsedText("A");
+    EXPECT_TRUE(fonts.Get(renamed)->MarkUsedGlyphs());
+    EXPECT_EQ(fonts.Get(renamed)->GetProgram()->GetUsedGlyphs(),
+              (std::vector<bool>{false, true, true, false}));
 
     const CObjectPtr mapped =
         MakeEmbeddedFont("<</Subtype/Type0/Encoding/Identity-H>>", "<</Subtype/CIDFontType2>>");
