@@ -26,10 +26,10 @@ const std::string& GetAt(const std::vector<std::string>& names, int index) {
                                                                 : none;
 }
 
-// All and None are no inks that could be mixed: they stand for black and for nothing.
-std::unique_ptr<CFunction> MakeBlackTint(double black) {
+// All is no ink that could be mixed: it stands for black.
+std::unique_ptr<CFunction> MakeBlackTint() {
     return std::make_unique<CType2Function>(CInterval{0, 1}, std::vector<CInterval>(4, {0, 1}), 1,
-                                            std::vector<double>(4), std::vector<double>{0, 0, 0, black});
+                                            std::vector<double>(4), std::vector<double>{0, 0, 0, 1});
 }
 
 } // namespace
@@ -198,8 +198,10 @@ CColorValue CTintColorSpace::Expand(const CColorValue& color) const {
 CSeparationColorSpace::CSeparationColorSpace(CObjectPtr array, CColorSpaceCache& cache)
     : CTintColorSpace(TColorSpaceFamily::Separation, {std::string(array[1].GetName())}, array) {
     const std::string name = GetComponentName(0);
-    if (name == "All" || name == "None")
-        SetTint(cache.GetDevice(TColorSpaceFamily::DeviceCMYK), MakeBlackTint(name == "All" ? 1 : 0));
+    // None leaves no marks. White, or any other colour, would hide what is below.
+    if (name == "None") return;
+    if (name == "All")
+        SetTint(cache.GetDevice(TColorSpaceFamily::DeviceCMYK), MakeBlackTint());
     else
         SetTint(cache.Get(array[2]), CFunction::Create(array[3]));
 }

@@ -121,9 +121,9 @@ bool CImage::HasColor() {
 CImage::DecodeEffect CImage::GetDecodeEffect() {
     const CObjectPtr decode = GetDecode();
     const CColorSpace* space = GetColorSpace();
-    if (!decode.IsArray() || !space) return DecodeEffect::None;
-    // JPEG 2000 data are colours already (ISO 32000-1, 7.4.9).
-    if (GetLastFilter() == "JPXDecode" && !IsImageMask()) return DecodeEffect::None;
+    if (!decode || !space) return DecodeEffect::None;
+    // Each reader has its own way with those that are too short.
+    if (decode.GetSize() < 2 * space->GetNComponents()) return DecodeEffect::Other;
     const bool isIndexed = space->GetFamily() == TColorSpaceFamily::Indexed;
     bool isDefault = true;
     bool isInverse = !isIndexed;
@@ -147,6 +147,15 @@ bool CImage::IsTiedToSamples() const {
            m_object["SMaskInData"].GetInteger() != 0;
 }
 
+// Readers disagree about some dictionaries, so that such images can only stay as they are: a missing depth is 1,
+// 8 or an error, unless the data have one; Decode arrays of JPEG 2000 images should be ignored (ISO 32000-1,
+// 7.4.9), but most apply them.
+bool CImage::IsAmbiguous(bool isCoded) {
+    if (IsImageMask()) return false;
+    if (GetLastFilter() == "JPXDecode") return GetDecodeEffect() != DecodeEffect::None;
+    return !isCoded && !CImageInfo(m_object).Get("BitsPerComponent", "BPC");
+}
+
 BSE::CByteStreamPtr CImage::GetSampleStream() {
     if (m_samples) return m_samples;
     const CImageFormat format = GetFormat();
@@ -156,6 +165,7 @@ BSE::CByteStreamPtr CImage::GetSampleStream() {
     if (rows && (rows->GetRowSize() != format.GetRowSize() ||
                  (rows->GetHeight() > 0 && rows->GetHeight() != format.height)))
         return {};
+    if (IsAmbiguous(rows != nullptr)) return {};
     const auto samples =
         BSE::MakeObject<CStoredRowsFilter>(data, format, GetDecodeEffect() == DecodeEffect::Inverts);
     if (samples->IsValid()) m_samples = samples;

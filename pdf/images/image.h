@@ -134,6 +134,7 @@ private:
     [[nodiscard]] std::string_view GetLastFilter() const;
     void CompleteFromData();
     [[nodiscard]] DecodeEffect GetDecodeEffect();
+    [[nodiscard]] bool IsAmbiguous(bool isCoded);
     [[nodiscard]] BSE::CByteStreamPtr GetColorSamples(CImageFormat& format);
     bool ConvertTo(TColorSpaceFamily family);
     void SetConverted(const BSE::CByteStreamPtr& samples, const CObjectPtr& colorSpace, std::int32_t bits);

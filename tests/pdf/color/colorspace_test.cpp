@@ -54,7 +54,7 @@ TEST(ColorSpaces, EachFamilyConvertsItsPixels) {
         {spot, {255}, RGB, {255, 0, 0}},
         {wrongSpot, {255}, RGB, {}}, // four inks don't fit into RGB
         {"[/Separation/All/DeviceGray 0]", {100}, CMYK, {0, 0, 0, 100}},
-        {"[/Separation/None/DeviceGray 0]", {100}, CMYK, {0, 0, 0, 0}},
+        {"[/Separation/None/DeviceCMYK" + std::string(kSpot) + "]", {100}, CMYK, {}},
         {"[/DeviceN[/Spot]/DeviceCMYK" + std::string(kSpot) + "]", {255}, CMYK, {0, 255, 255, 0}},
         {MakeNChannel("/Cyan/Magenta", ""), {255, 255, 255, 0}, CMYK, {255, 255, 0, 0, 255, 0, 0, 0}},
         {MakeNChannel("/None/Spot", "/Spot" + spot), {255, 255}, CMYK, {0, 255, 255, 0}},

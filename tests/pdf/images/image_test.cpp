@@ -61,8 +61,12 @@ TEST(Images, HandOutWholeRowsAsTheDictionaryHasThem) {
         {"/W 9/H 8/F/DCT/CS/G", jpeg, kNoSamples, false, false},
         {"/W 8/H 7/F/DCT/CS/G", jpeg, kNoSamples, false, false},
         {"/W 8/H 8/F/DCT/CS/RGB", jpeg, kNoSamples, false, false},
-        {"/W 8/H 8/Filter[/JPXDecode]/Decode[1 0]", jpeg2000, 100, true, false},
+        {"/W 8/H 8/Filter[/JPXDecode]/Decode[0 1]", jpeg2000, 100, true, false},
         {"/W 8/H 9/Filter/JPXDecode", jpeg2000, kNoSamples, false, false},
+        // Readers see different images here.
+        {"/W 8/H 8/Filter/JPXDecode/Decode[1 0]", jpeg2000, kNoSamples, false, false},
+        {"/W 1/H 1/CS/G", {1}, kNoSamples, false, false},
+        {"/W 1/H 1/BPC 8/CS/RGB/D[0 1 0 1]", {1, 2, 3}, 1, true, true},
     };
     for (const Case& item : cases) {
         SCOPED_TRACE(item.dictionary);
