@@ -179,7 +179,8 @@ bool CCopyPass::CopyCatalog() {
 }
 
 bool CCopyPass::IsLeftOut(const CObjectPtr& dictionary, std::string_view key) const {
-    if (IsPrivate(key)) return true;
+    // What one resource dictionary calls the image.
+    if (IsPrivate(key) || (key == "Name" && dictionary["Subtype"].IsName("Image"))) return true;
     const std::uint32_t strip = m_options.strip;
     if (strip == 0) return false;
     return PDF::IsStripped(kPartsAnywhere, key, strip) ||

@@ -131,10 +131,11 @@ TEST(Optimizer, KeepsNamesThatLookLikePrivateOrStrippedKeys) {
     ASSERT_TRUE(optimizer.Open(MakeMemory(SpellFile({
         "<</Pages 2 0 R/Dests<</Metadata[3 0 R/Fit]/HDAG[3 0 R/Fit]>>>>",
         "<</Kids[3 0 R]>>",
-        "<</Thumb 5 0 R/Resources<</XObject<</CREO1 5 0 R/Metadata 5 0 R>>/Font 4 0 R>>"
+        "<</Thumb 5 0 R/Resources<</XObject<</CREO1 5 0 R/Metadata 5 0 R/I 6 0 R>>/Font 4 0 R>>"
         "/Annots[<</AP<</N<</Metadata 5 0 R>>/D 5 0 R>>>>]>>",
         "<</CREOFont<</Type/Font/CREOx 1/CharProcs<</HDAG 5 0 R>>>>>>",
         Stream("/Subtype/Form/BBox[0 0 1 1]/CREOx 1/Metadata(m)", "q"),
+        Stream("/Subtype/Image/Name/I/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8", "x"),
     }))));
     CDocument copy;
     ASSERT_TRUE(copy.Open(Save(optimizer)));
@@ -146,7 +147,10 @@ TEST(Optimizer, KeepsNamesThatLookLikePrivateOrStrippedKeys) {
           page["Resources"]["XObject"]["CREO1"], page["Resources"]["XObject"]["Metadata"],
           page["Annots"][0]["AP"]["N"]["Metadata"], font["CharProcs"]["HDAG"], form["BBox"]})
         EXPECT_TRUE(kept);
-    for (const CObjectPtr& gone : {page["Thumb"], font["CREOx"], form["CREOx"], form["Metadata"]})
+    const CObjectPtr image = page["Resources"]["XObject"]["I"];
+    EXPECT_TRUE(image["Width"]);
+    for (const CObjectPtr& gone :
+         {page["Thumb"], font["CREOx"], form["CREOx"], form["Metadata"], image["Name"]})
         EXPECT_FALSE(gone);
 }
 
