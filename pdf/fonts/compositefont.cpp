@@ -5,7 +5,6 @@
 #include "pdf/fonts/fontname.h"
 
 #include <algorithm>
-#include <map>
 
 namespace PDF {
 namespace {
@@ -17,22 +16,26 @@ constexpr std::uint32_t kMostListedCIDs = 12 * kMostCIDs;
 } // namespace
 
 // ISO 32000-1, 9.7.4.3: "first [value ...]" or "first last value". A value has so many numbers, of which the
-// first is wanted. What is listed again replaces what stood before.
+// first is wanted. Where ranges overlap, readers know only the one that begins last in front of a CID.
 CCIDFont::CMetrics::CMetrics(const CObjectPtr& array, int numbers, double absent) : m_mean(absent) {
-    std::map<std::uint32_t, double> runs{{0, absent}};
+    struct CRange {
+        std::uint32_t first;
+        std::uint32_t end;
+        double value;
+    };
+    std::vector<CRange> ranges;
     double sum = 0;
     std::uint32_t count = 0;
-    const auto set = [&](std::int64_t first, std::int64_t last, double value) {
+    const auto add = [&](std::int64_t first, std::int64_t last, double value) {
         first = std::max<std::int64_t>(first, 0);
         last = std::min<std::int64_t>(last, kMostCIDs - 1);
         if (first > last) return;
         const auto start = static_cast<std::uint32_t>(first);
         const auto end = static_cast<std::uint32_t>(last + 1);
-        const auto next = runs.upper_bound(end);
-        const double after = std::prev(next)->second;
-        runs.erase(runs.lower_bound(start), next);
-        runs.emplace_hint(next, start, value);
-        runs.emplace_hint(next, end, after);
+        if (!ranges.empty() && ranges.back().end == start && ranges.back().value == value)
+            ranges.back().end = end;
+        else
+            ranges.push_back({start, end, value});
         sum += value * (end - start);
         count += end - start;
     };
@@ -43,15 +46,24 @@ CCIDFont::CMetrics::CMetrics(const CObjectPtr& array, int numbers, double absent
         if (next.IsArray()) {
             const int listed = first >= 0 ? (next.GetSize() + numbers - 1) / numbers : 0;
             for (int k = 0; k < listed && first + k < kMostCIDs; ++k)
-                set(first + k, first + k, next[k * numbers].GetReal());
+                add(first + k, first + k, next[k * numbers].GetReal());
             i += 2;
         } else {
-            set(first, next.GetInteger(), array[i + 2].GetReal());
+            add(first, next.GetInteger(), array[i + 2].GetReal());
             i += 2 + numbers;
         }
     }
     if (count > 0) m_mean = sum / count;
-    m_runs.assign(runs.begin(), runs.end());
+
+    std::ranges::stable_sort(ranges, {}, &CRange::first);
+    m_runs.emplace_back(0, absent);
+    for (std::size_t i = 0; i < ranges.size(); ++i) {
+        const std::uint32_t next = i + 1 < ranges.size() ? ranges[i + 1].first : kMostCIDs;
+        if (ranges[i].first == next) continue;
+        if (m_runs.back().first == ranges[i].first) m_runs.pop_back();
+        m_runs.emplace_back(ranges[i].first, ranges[i].value);
+        if (ranges[i].end < next) m_runs.emplace_back(ranges[i].end, absent);
+    }
 }
 
 double CCIDFont::CMetrics::Get(std::uint32_t cid) const {

@@ -104,6 +104,9 @@ TEST_F(Fonts, KnowTheWidthsOfCodes) {
         {"<</Subtype/CIDFontType2/W[10 20 900 1[500 600]]/DW 7>>", 9, 7},
         {"<</Subtype/CIDFontType2/W[10 20 900 1[500 600]]>>", 65535, 1000},
         {"<</Subtype/CIDFontType2/W[-5 99999 3 20 10 4]>>", 65535, 3},
+        // Wrong, but where all readers place the text.
+        {"<</Subtype/CIDFontType2/W[32[500]0 99 700]>>", 31, 700},
+        {"<</Subtype/CIDFontType2/W[32[500]0 99 700]>>", 33, 1000},
     };
     for (const auto& [text, code, width] : cases)
         EXPECT_EQ(fonts.Get(ParseObject(text))->GetWidth(code), width) << text << code;

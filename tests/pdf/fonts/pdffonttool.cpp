@@ -104,7 +104,7 @@ void ReadText(CDocument& document, TPrint print) {
         CTextReader reader(document, content, page.GetMediaBox(), print);
         CParserContext context(document, page.GetResources());
         if (content) reader.Parse(context);
-        if (print == TPrint::Text) std::putchar('\f');
+        if (print != TPrint::Nothing) std::putchar('\f');
     }
 }
 
