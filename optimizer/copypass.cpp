@@ -37,6 +37,12 @@ bool IsPrivate(std::string_view key) {
     return key.starts_with("CREO") || key.starts_with("HDAG");
 }
 
+// What one resource dictionary calls the font or image (ISO 32000-1, tables 89 and 111).
+bool IsNameOfResource(const CObjectPtr& dictionary, std::string_view key) {
+    return (key == "Name" || key == "ResName") &&
+           (dictionary["Type"].IsName("Font") || dictionary["Subtype"].IsName("Image"));
+}
+
 // The keys of the dictionaries under these are names that the document has chosen, whatever they look like:
 // resources, destinations, colorants, glyphs, states of appearances and such.
 bool HoldsChosenKeys(std::string_view key) {
@@ -179,8 +185,7 @@ bool CCopyPass::CopyCatalog() {
 }
 
 bool CCopyPass::IsLeftOut(const CObjectPtr& dictionary, std::string_view key) const {
-    // What one resource dictionary calls the image.
-    if (IsPrivate(key) || (key == "Name" && dictionary["Subtype"].IsName("Image"))) return true;
+    if (IsPrivate(key) || IsNameOfResource(dictionary, key)) return true;
     const std::uint32_t strip = m_options.strip;
     if (strip == 0) return false;
     return PDF::IsStripped(kPartsAnywhere, key, strip) ||

@@ -204,9 +204,6 @@ void CFontPass::WritePrograms() {
 void CFontPass::FinishFonts() {
     for (CFont* font : m_fonts) {
         if (font->GetFontFile()) DescribeProgram(*font);
-        // Names of resources, from the times before PDF 1.1.
-        for (const std::string_view key : {"Name", "ResName"})
-            if (font->GetObject()[key]) font->SetEntry(key, {});
         if (const std::string_view encoding = FindEqualEncoding(*font); !encoding.empty()) {
             font->SetEntry("Encoding", Make<CNameObject>(encoding));
             font->marks |= kSimplified;

@@ -15,7 +15,7 @@ namespace PDF {
 // the next save. The analysis has marked the codes that the document shows.
 //
 // Fonts that can't be read, or that wouldn't get smaller, stay as they are. Whatever the options,
-// dictionaries lose what no reader needs.
+// an encoding that amounts to one with a name gets that name.
 class CFontPass {
 public:
     CFontPass(CDocument& document, const COptions& options, const CFontRequests& requests,
