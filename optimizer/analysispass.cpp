@@ -2,6 +2,7 @@
 
 #include "base/errorcodes.h"
 #include "base/trace.h"
+#include "optimizer/pageannotations.h"
 #include "pdf/annotations/widget.h"
 #include "pdf/core/error.h"
 
@@ -148,9 +149,13 @@ void CAnalysisPass::AnalyzeAppearance(const CAnnotation& annotation, const CObje
     analyzer.Parse(context);
 }
 
-// What users type into a field may need any glyph.
+// What users type into a field may need any glyph. A form that is nothing but signed will be gone.
 void CAnalysisPass::KeepFormFonts() {
-    for (const auto& [name, dictionary] : Entries(m_document.GetAcroForm()["DR"]["Font"]))
+    const CObjectPtr form = m_document.GetAcroForm();
+    bool hasOpenFields = form["XFA"] || form["Fields"].GetSize() == 0;
+    for (const CObjectPtr& field : Elements(form["Fields"])) hasOpenFields |= !IsSignedField(field);
+    if (!hasOpenFields) return;
+    for (const auto& [name, dictionary] : Entries(form["DR"]["Font"]))
         if (CFont* font = m_content.FindFont(dictionary)) font->SetAllCodesUsed();
 }
 

@@ -54,11 +54,6 @@ bool HoldsChosenKeys(std::string_view key) {
     return std::ranges::binary_search(keys, key);
 }
 
-// A changed document has lost what its signatures vouch for.
-bool IsSignedField(const CObjectPtr& field) {
-    return field["FT"].IsName("Sig") && field["V"].IsDictionary();
-}
-
 // Go-to actions may name an element of the structure beside the place on the page (ISO 32000-2, 12.6.4.2).
 bool IsStructureDestination(const CObjectPtr& dictionary, std::string_view key) {
     return key == "SD" && dictionary["S"].IsName("GoTo");

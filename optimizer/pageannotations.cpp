@@ -29,6 +29,10 @@ Fate Decide(const CAnnotation& annotation, const COptions& options) {
 
 } // namespace
 
+bool IsSignedField(const CObjectPtr& field) {
+    return field["FT"].IsName("Sig") && field["V"].IsDictionary();
+}
+
 CPageAnnotations::CPageAnnotations(CDocument& document, int number, const COptions& options,
                                    const CAnalysis& analysis) {
     const CPage page = document.GetPage(number);

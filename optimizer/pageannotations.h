@@ -9,6 +9,9 @@
 
 namespace PDF {
 
+// A changed document has lost what its signatures vouch for.
+[[nodiscard]] bool IsSignedField(const CObjectPtr& field);
+
 // Annotations whose kind is stripped become part of the page, as they look on the screen; hidden ones go.
 // Signatures don't survive a change of the document.
 struct CPageAnnotations {

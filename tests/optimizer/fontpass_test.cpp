@@ -176,6 +176,10 @@ TEST(FontPass, LeavesFontsWholeThatItCannotJudge) {
     const std::string field = "/AcroForm<</Fields[]/DR<</Font<</F 5 0 R>>>>>>";
     CSaver form(MakeDocument({.catalog = field}));
     EXPECT_EQ(form.Save({&COptions::subsetFonts}), (TFonts{kWhole, "+Own FontFile .notdef A C"}));
+    // Nobody types into a form that is dropped with its signature.
+    const std::string signature = "/AcroForm<</Fields[<</FT/Sig/V<<>>>>]/DR<</Font<</F 5 0 R>>>>>>";
+    CSaver signedForm(MakeDocument({.catalog = signature}));
+    EXPECT_EQ(signedForm.Save({&COptions::subsetFonts})[0], "+Own FontFile .notdef A B");
     CSaver damaged(MakeDocument({.program = "%!PS-AdobeFont"}));
     EXPECT_EQ(damaged.Save({&COptions::subsetFonts, &COptions::mergeEmbeddedFonts, &COptions::convertToCFF}),
               (TFonts{"Own FontFile", "Own FontFile"}));
