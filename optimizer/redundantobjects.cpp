@@ -94,11 +94,26 @@ void CRedundantObjectOptimizer::FindDuplicates(CDocument& document, Scope scope)
         for (const CObjectPtr& annotation : Elements(page["Annots"])) OptimizeAnnotation(annotation);
         if (page) page.GetIndirect()->Unload();
     }
+    OptimizeFields(document.GetAcroForm()["Fields"]);
     m_seen.clear();
     // Their profiles are large, and colour spaces often have the same ones.
     for (const CObjectPtr& intent : Elements(document.GetCatalog()["OutputIntents"]))
         if (scope == Scope::AllResources) CDigestComputer(*this).Traverse(intent["DestOutputProfile"]);
     JoinEqualObjects(document.GetFile());
+}
+
+// Documents cut out of others still have the fields of the other pages.
+void CRedundantObjectOptimizer::OptimizeFields(const CObjectPtr& fields) {
+    std::vector<CObjectPtr> pending{fields};
+    while (!pending.empty()) {
+        const CObjectPtr kids = std::move(pending.back());
+        pending.pop_back();
+        for (const CObjectPtr& field : Elements(kids)) {
+            if (!field.IsIndirect() || !m_seen.insert(field.GetObjNumber()).second) continue;
+            OptimizeAnnotation(field);
+            pending.push_back(field["Kids"]);
+        }
+    }
 }
 
 void CRedundantObjectOptimizer::OptimizeAnnotation(const CObjectPtr& annotation) {

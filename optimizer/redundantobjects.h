@@ -41,6 +41,7 @@ private:
     class CDigestComputer;
 
     void OptimizeResources(const CObjectPtr& resources);
+    void OptimizeFields(const CObjectPtr& fields);
     void OptimizeAnnotation(const CObjectPtr& annotation);
     void JoinEqualObjects(CFile& file);
     void Join(std::uint32_t a, std::uint32_t b);
@@ -55,7 +56,7 @@ private:
 
     Scope m_scope = Scope::AllResources;
     std::unordered_map<std::uint32_t, Record> m_records; // of the objects that have been digested
-    std::unordered_set<std::uint32_t> m_seen;            // resources, and dictionaries of them
+    std::unordered_set<std::uint32_t> m_seen;            // resources, dictionaries of them, and fields
     // References that are equal if the comparison in progress ends well.
     std::set<std::pair<std::uint32_t, std::uint32_t>> m_assumedEqual;
     int m_depth = 0;

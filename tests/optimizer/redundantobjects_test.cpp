@@ -99,6 +99,18 @@ TEST(RedundantObjects, OutputIntentsShareTheirProfileWithColorSpaces) {
     EXPECT_EQ(search.GetRepresentative(document.GetFile().GetObject(5)).GetObjNumber(), 4);
 }
 
+TEST(RedundantObjects, SearchesFieldsWithoutAPage) {
+    CDocument document;
+    ASSERT_TRUE(document.Open(MakeMemory(
+        SpellFile({"<</Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Kids[3 0 R]>>", "<</Type/Page>>",
+                   "<</Kids[5 0 R 4 0 R]/AP<</N 6 0 R>>>>", "<</Parent 4 0 R/AP<</N<</On 7 0 R>>>>>>",
+                   Form("/Resources<</Font<</A 8 0 R>>>>"), Form("/Resources<</Font<</A 9 0 R>>>>"),
+                   "<</Type/Font>>", "<</Type/Font>>"}))));
+    CRedundantObjectOptimizer search;
+    search.FindDuplicates(document, Scope::AllResources);
+    EXPECT_EQ(search.GetRepresentative(document.GetFile().GetObject(9)).GetObjNumber(), 8);
+}
+
 TEST(RedundantObjects, LooksForFontsAloneWhereverTheyAre) {
     CDocument document;
     ASSERT_TRUE(document.Open(
