@@ -88,7 +88,10 @@ void DropUnusedWidths(std::span<CFont* const> fonts) {
         } else if (IsFinished(*font)) {
             const auto [first, end] = GetUsedCodes(*font);
             const auto size = static_cast<std::size_t>(font->GetObject()["Widths"].GetSize());
-            if (first != end && end - first < size) WriteSimpleWidths(*font);
+            if (first == end || end - first > size) continue;
+            for (std::size_t code = first; code < end; ++code)
+                if (!codes[code]) font->GetWidths()[code] = 0;
+            WriteSimpleWidths(*font);
         }
     }
     for (const auto& [font, used] : shared) {

@@ -130,7 +130,7 @@ TEST(FontPass, ListsTheWidthsOfWhatIsShown) {
     CSaver simple(MakeDocument());
     simple.Save({&COptions::subsetFonts});
     EXPECT_EQ(spell(simple.GetFont("F")["Widths"]), "90 90 ");
-    EXPECT_EQ(spell(simple.GetFont("G")["Widths"]), "90 90 90 ");
+    EXPECT_EQ(spell(simple.GetFont("G")["Widths"]), "90 0 90 ");
     EXPECT_EQ(simple.GetFont("F")["LastChar"].GetInteger(), 66);
 
     // Both composite fonts have one CID font.
