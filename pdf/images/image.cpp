@@ -147,9 +147,9 @@ bool CImage::IsTiedToSamples() const {
            m_object["SMaskInData"].GetInteger() != 0;
 }
 
-// Readers disagree about some dictionaries, so that such images can only stay as they are: a missing depth is 1,
-// 8 or an error, unless the data have one; Decode arrays of JPEG 2000 images should be ignored (ISO 32000-1,
-// 7.4.9), but most apply them.
+// Readers disagree about some dictionaries, so that such images can only stay as they are: a missing depth is
+// 1, 8 or an error, unless the data have one; Decode arrays of JPEG 2000 images should be ignored (ISO
+// 32000-1, 7.4.9), but most apply them.
 bool CImage::IsAmbiguous(bool isCoded) {
     if (IsImageMask()) return false;
     if (GetLastFilter() == "JPXDecode") return GetDecodeEffect() != DecodeEffect::None;

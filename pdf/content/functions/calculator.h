@@ -28,14 +28,15 @@ private:
     static constexpr std::size_t kStackSize = 200;
 
     enum class TKind : std::uint8_t { Boolean, Integer, Real, Operator, Procedure };
+    // Without initial values it is moved in blocks, which programs full of `roll` need.
     struct CInstruction {
-        TKind kind = TKind::Integer;
+        TKind kind;
         // A boolean is 0 or 1; an operator its place in the table; a procedure the number of instructions
         // behind this one that belong to it.
-        std::int32_t integer = 0;
+        std::int32_t integer;
         // Of a procedure on the stack: its first instruction.
-        std::uint32_t first = 0;
-        double real = 0;
+        std::uint32_t first;
+        double real;
     };
     struct COperator;
 
