@@ -15,20 +15,23 @@
 namespace PDF {
 namespace {
 
-// A text that is the same for direct objects which mean the same space. Producers write the same array for
-// every image.
+// A text that is the same for arrays which mean the same space. Producers write one for every image, and a
+// large profile may be behind each.
 class CDescription {
 public:
-    // Empty when the object can't be described so shortly.
-    static std::string Describe(const CObjectPtr& object) {
+    // Empty when the array can't be described so shortly.
+    static std::string Describe(const CObjectPtr& array) {
         CDescription description;
-        return description.Add(object) ? std::move(description.m_text) : std::string();
+        return description.AddArray(array) ? std::move(description.m_text) : std::string();
     }
 
 private:
     bool Add(const CObjectPtr& object) {
         if (object.IsIndirect()) return AddReference(object);
-        if (object.IsName()) return AddName(object.GetName());
+        return object.IsName() ? AddName(object.GetName()) : AddArray(object);
+    }
+
+    bool AddArray(const CObjectPtr& object) {
         const std::string_view family = object[0].GetName();
         m_text += std::string(family) + ' ';
         if (family == "ICCBased") return AddReference(object[1]);
@@ -50,7 +53,7 @@ private:
     }
     bool AddReference(const CObjectPtr& object) {
         m_text += std::to_string(object.GetObjNumber()) + "R ";
-        return object.IsIndirect();
+        return object.GetObjNumber() > 0;
     }
     // Three decimals tell calibrations apart.
     bool AddCalibration(const CObjectPtr& dictionary) {
@@ -193,7 +196,7 @@ const CColorSpace* CColorSpaceCache::Find(const CObjectPtr& object, const CObjec
 
     // Spaces that lead back to this one find none here.
     m_spaces[object.Get()] = {object, nullptr};
-    const std::string description = array.IsIndirect() ? std::string() : CDescription::Describe(array);
+    const std::string description = CDescription::Describe(array);
     const auto equal = m_equals.find(description);
     const CColorSpace* space = equal != m_equals.end() ? equal->second : Make(array);
     if (space && object != array) BSE::ReportError(m_errors, std::make_unique<CError>(PDF_E_INVCS));

@@ -114,7 +114,7 @@ private:
     std::shared_ptr<CCMS> m_cms; // before the spaces, whose profiles it made
     std::vector<CColorSpacePtr> m_owned;
     std::unordered_map<const CObject*, Entry> m_spaces;
-    std::unordered_map<std::string, const CColorSpace*> m_equals; // by what their direct objects say
+    std::unordered_map<std::string, const CColorSpace*> m_equals; // by what their arrays say
     std::map<TColorSpaceFamily, CColorSpacePtr> m_device;
     std::array<CColorSpacePtr, 4> m_colorants;
     int m_depth = 0;

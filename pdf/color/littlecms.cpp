@@ -273,7 +273,11 @@ CColorProfilePtr Clcms::CreateLabProfile(const CWhitePoint& whitePoint) {
 }
 
 CColorProfilePtr Clcms::CreateProfile(std::span<const unsigned char> icc) {
-    return MakeProfile(cmsOpenProfileFromMem(icc.data(), static_cast<cmsUInt32Number>(icc.size())));
+    const cmsHPROFILE handle = cmsOpenProfileFromMem(icc.data(), static_cast<cmsUInt32Number>(icc.size()));
+    // Thousands of steps for every colour may stand here, in a tag that came after the profiles of PDF (ISO
+    // 32000-1, 8.6.5.5). The others say the same.
+    if (handle && cmsIsTag(handle, cmsSigDToB1Tag)) cmsWriteTag(handle, cmsSigDToB1Tag, nullptr);
+    return MakeProfile(handle);
 }
 
 CColorTransformPtr Clcms::CreateTransform(const CColorProfile& from, TPixelFormat fromFormat,

@@ -109,3 +109,21 @@ TEST(ColorManagement, KeepsPaperWhiteAndGrayNeutral) {
     ASSERT_TRUE(shared);
     EXPECT_EQ(cms->GetCMYKToRGBTransform(), shared);
 }
+
+// Thousands of steps in it would hold the host for hours.
+TEST(ColorManagement, IgnoresTheTagThatMayHoldAnyNumberOfSteps) {
+    const cmsHPROFILE handle = cmsCreate_sRGBProfile();
+    cmsPipeline* steps = cmsPipelineAlloc(nullptr, 3, 3);
+    constexpr double black[9] = {};
+    ASSERT_TRUE(cmsPipelineInsertStage(steps, cmsAT_END, cmsStageAllocMatrix(nullptr, 3, 3, black, nullptr)));
+    ASSERT_TRUE(cmsWriteTag(handle, cmsSigDToB1Tag, steps));
+    cmsPipelineFree(steps);
+
+    const auto cms = CCMS::Create({}, {}, {}, false);
+    const CColorProfilePtr profile = cms->CreateProfile(SaveProfile(handle));
+    ASSERT_TRUE(profile);
+    const auto transform = cms->CreateTransform(*profile, RGB, cms->GetDeviceProfile(RGB), RGB);
+    CBytes pixel{10, 120, 250};
+    transform->Transform(pixel.data(), pixel.data(), 1);
+    ExpectNear(pixel, {10, 120, 250});
+}

@@ -161,6 +161,9 @@ TEST(ColorSpaces, EqualArraysShareOne) {
     };
     EXPECT_EQ(get("2.2"), get("2.2004"));
     EXPECT_NE(get("2.2"), get("2.21"));
+    const CIndirectPtr indirect(new CIndirectObject(CObjectId(), nullptr, true));
+    indirect->SetValueObject(Read("[/CalGray<</WhitePoint[0.9505 1 1.089]/Gamma 2.2>>]"));
+    EXPECT_EQ(get("2.2"), cache.Get(indirect));
     EXPECT_NE(cache.Get(Read("[/Indexed/DeviceGray 1<00FF>]")),
               cache.Get(Read("[/Indexed/DeviceGray 1<FF00>]")));
 }
