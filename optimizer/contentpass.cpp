@@ -58,6 +58,16 @@ CObjectPtr MakeStream(CFile& file, const CStoredData& data) {
     return stream;
 }
 
+// Of a form, but for its resources; `hasOldData` keeps what says how to decode these.
+CObjectPtr GetFormEntries(const CObjectPtr& form, bool hasOldData) {
+    constexpr std::string_view ofData[] = {"Filter", "DecodeParms", "F", "DP", "FFilter", "FDecodeParms"};
+    const CObjectPtr entries = Make<CDictionaryObject>();
+    for (const auto& [key, value] : Entries(form))
+        if (key != "Resources" && (hasOldData || std::ranges::find(ofData, key) == std::end(ofData)))
+            entries.AddEntry(key, value);
+    return entries;
+}
+
 // Another reader may make more of the data than is known here.
 bool IsDamaged(const CObjectPtr& contents, const BSE::CByteStreamPtr& read) {
     if (!contents) return false;
@@ -103,13 +113,15 @@ void CContentPass::WritePage(const CPage& source, const CObjectPtr& page,
     bool isRead = copier.Parse(context) || !contents;
     if (overlay) copier.CloseAll();
     isRead = copier.Finish() && isRead;
-    const bool isKept = !isRead || !m_options.RewritesContent() || IsDamaged(contents, stream);
-    if (isKept) resources.UseAll();
+    // Nobody has asked for new content, or the old one may say more than is known here.
+    const bool isOldWanted = !isRead || !m_options.RewritesContent() || IsDamaged(contents, stream);
+    if (isOldWanted) resources.UseAll();
     page.AddEntry("Resources", resources.GetTarget());
     if (overlay) data->CopyFrom(overlay.Get(), BSE::kToEnd);
 
+    // It still has to show the same, and to end in the state that the overlay counts on.
     const bool canStay = !isRead || (copier.IsExact() && (!overlay || copier.IsBalanced()));
-    const bool mustStay = isKept && canStay;
+    const bool mustStay = isOldWanted && canStay;
     std::optional<CStoredData> stored;
     if (!mustStay) stored.emplace(data);
     const std::int64_t extraCost = overlay ? overlay->GetLength() + kStreamCost : 0;
@@ -208,18 +220,14 @@ void CContentPass::WriteForm(const CObjectPtr& form, const CIndirectPtr& copy, c
     else if (!isDamaged && !copier.HasPainted())
         m_unusual[copy.GetObjNumber()] = FormKind::Empty;
 
+    // As for pages; new content also has no place for the resources of others.
     const bool mustStay =
         !isRead || isDependent || (copier.IsExact() && (isDamaged || !m_options.RewritesContent()));
     std::optional<CStoredData> stored;
     if (!mustStay) stored.emplace(data);
     const bool stays = mustStay || (copier.IsExact() && stored->GetSize() >= GetStoredSize(form));
 
-    const CObjectPtr entries = Make<CDictionaryObject>();
-    constexpr std::string_view ofData[] = {"Filter", "DecodeParms", "F", "DP", "FFilter", "FDecodeParms"};
-    for (const auto& [key, value] : Entries(form))
-        if (key != "Resources" && (stays || std::ranges::find(ofData, key) == std::end(ofData)))
-            entries.AddEntry(key, value);
-    copy->SetValueObject(m_objects.Copy(entries));
+    copy->SetValueObject(m_objects.Copy(GetFormEntries(form, stays)));
     if (!isDependent && (resources.IsIndirect() || used.GetTarget().GetSize() > 0))
         copy.AddEntry("Resources", used.GetTarget());
     if (!form["Subtype"]) copy.AddEntry("Subtype", Make<CNameObject>("Form"));
