@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <string_view>
-#include <unordered_map>
 
 namespace PDF {
 namespace {
@@ -134,19 +133,10 @@ void CFontPass::ApplyRequests(CFontReplacer& replacer, CFont& font) {
 }
 
 void CFontPass::ChangePrograms() {
-    JoinFontFiles();
     MarkUse();
     if (m_options.subsetFonts) SubsetPrograms();
     if (m_options.mergeEmbeddedFonts) m_mergedPrograms = MergeFontPrograms(m_fonts);
     WritePrograms();
-}
-
-// Fonts that use one stream share what is left of it.
-void CFontPass::JoinFontFiles() {
-    std::unordered_map<const CObject*, CFontFile*> files;
-    for (const auto& file : m_document.GetFonts().GetFontFiles())
-        if (const auto [first, isNew] = files.emplace(file->GetObject().Get(), file.get()); !isNew)
-            first->second->Replace(*file);
 }
 
 void CFontPass::MarkUse() {

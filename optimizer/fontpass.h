@@ -31,7 +31,6 @@ private:
     void ReplaceFonts();
     void ChangePrograms();
     void ApplyRequests(CFontReplacer& replacer, CFont& font);
-    void JoinFontFiles();
     void MarkUse();
     void SubsetPrograms();
     void WritePrograms();

@@ -104,22 +104,29 @@ private:
     CCodeMap m_map;
 };
 
-std::shared_ptr<const CCodeMap> ReadCMap(const CObjectPtr& stream, int chain) {
+std::shared_ptr<const CCodeMap> GetCMap(const CObjectPtr& stream, CSharedParts& shared, int chain);
+
+std::shared_ptr<const CCodeMap> ReadCMap(const CObjectPtr& stream, CSharedParts& shared, int chain) {
     const BSE::CByteStreamPtr data = stream.GetDecodedStream();
-    if (!data.IsValid() || chain > kLongestChain) return nullptr;
+    if (!data.IsValid()) return nullptr;
     const auto map = std::make_shared<CCodeMap>(CCMapReader(data).Read());
     // The dictionary must name the CMap that `usecmap` names, and alone can give one that is embedded too.
     const CObjectPtr parent = stream["UseCMap"];
-    if (parent.IsStream()) map->parent = ReadCMap(parent, chain + 1);
+    if (parent.IsStream()) map->parent = GetCMap(parent, shared, chain + 1);
     if (parent.IsName() && !map->parent) map->parent = FindPredefinedCMap(parent.GetName());
     if (stream["WMode"].GetInteger() == 1) map->isVertical = true;
     return map;
 }
 
+std::shared_ptr<const CCodeMap> GetCMap(const CObjectPtr& stream, CSharedParts& shared, int chain) {
+    if (chain > kLongestChain) return nullptr;
+    return shared.Get<CCodeMap>(stream, [&] { return ReadCMap(stream, shared, chain); });
+}
+
 } // namespace
 
-std::shared_ptr<const CCodeMap> ReadCMap(const CObjectPtr& stream) {
-    return ReadCMap(stream, 0);
+std::shared_ptr<const CCodeMap> ReadCMap(const CObjectPtr& stream, CSharedParts& shared) {
+    return GetCMap(stream, shared, 0);
 }
 
 CCMapEncoding::CCMapEncoding(std::string_view name) : m_map(FindPredefinedCMap(name)) {
@@ -130,7 +137,7 @@ CCMapEncoding::CCMapEncoding(std::string_view name) : m_map(FindPredefinedCMap(n
     SetOrdering(m_map->ordering);
 }
 
-CCMapEncoding::CCMapEncoding(const CObjectPtr& stream) : m_map(ReadCMap(stream)) {
+CCMapEncoding::CCMapEncoding(std::shared_ptr<const CCodeMap> map) : m_map(std::move(map)) {
     if (!m_map) m_map = std::make_shared<CCodeMap>();
 }
 

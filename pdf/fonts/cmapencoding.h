@@ -3,6 +3,7 @@
 
 #include "fonts/formats/cjktables.h"
 #include "pdf/fonts/encoding.h"
+#include "pdf/fonts/sharedparts.h"
 
 #include <memory>
 
@@ -12,8 +13,8 @@ class CCMapEncoding final : public CEncoding {
 public:
     // A predefined CMap with its character collection; Identity-H when the name is unknown.
     explicit CCMapEncoding(std::string_view name);
-    // The CMap in a stream. Its collection is that of the font, by SetOrdering.
-    explicit CCMapEncoding(const CObjectPtr& stream);
+    // An embedded CMap, null when it can't be read. Its collection is that of the font, by SetOrdering.
+    explicit CCMapEncoding(std::shared_ptr<const CCodeMap> map);
 
     [[nodiscard]] const CCodeMap& GetCodeMap() const { return *m_map; }
 
@@ -44,6 +45,6 @@ private:
 };
 
 // The CMap in a stream with all that it builds on; null when the stream can't be read.
-[[nodiscard]] std::shared_ptr<const CCodeMap> ReadCMap(const CObjectPtr& stream);
+[[nodiscard]] std::shared_ptr<const CCodeMap> ReadCMap(const CObjectPtr& stream, CSharedParts& shared);
 
 } // namespace PDF

@@ -13,11 +13,21 @@ constexpr std::uint32_t kMostCIDs = 0x10000;
 // Enough for every CID to be listed a dozen times.
 constexpr std::uint32_t kMostListedCIDs = 12 * kMostCIDs;
 
+std::vector<std::uint16_t> ReadGlyphNumbers(const CObjectPtr& stream) {
+    const BSE::CByteStreamPtr data = stream.GetDecodedStream();
+    std::vector<unsigned char> bytes(data.IsValid() ? 2 * kMostCIDs : 0);
+    if (data.IsValid()) bytes.resize(data->ReadAll(bytes.data(), bytes.size()));
+    std::vector<std::uint16_t> glyphs;
+    for (std::size_t i = 0; i + 1 < bytes.size(); i += 2)
+        glyphs.push_back(static_cast<std::uint16_t>(bytes[i] << 8 | bytes[i + 1]));
+    return glyphs;
+}
+
 } // namespace
 
-// ISO 32000-1, 9.7.4.3: "first [value ...]" or "first last value". A value has so many numbers, of which the
-// first is wanted. Where ranges overlap, readers know only the one that begins last in front of a CID.
-CCIDFont::CMetrics::CMetrics(const CObjectPtr& array, int numbers, double absent) : m_mean(absent) {
+// ISO 32000-1, 9.7.4.3: "first [value ...]" or "first last value". Where ranges overlap,
+// readers know only the one that begins last in front of a CID.
+CCIDFont::CRuns::CRuns(const CObjectPtr& array, int numbers) {
     struct CRange {
         std::uint32_t first;
         std::uint32_t end;
@@ -53,23 +63,24 @@ CCIDFont::CMetrics::CMetrics(const CObjectPtr& array, int numbers, double absent
             i += 2 + numbers;
         }
     }
-    if (count > 0) m_mean = sum / count;
+    if (count > 0) mean = sum / count;
 
     std::ranges::stable_sort(ranges, {}, &CRange::first);
-    m_runs.emplace_back(0, absent);
+    runs.emplace_back(0, std::nullopt);
     for (std::size_t i = 0; i < ranges.size(); ++i) {
         const std::uint32_t next = i + 1 < ranges.size() ? ranges[i + 1].first : kMostCIDs;
         if (ranges[i].first == next) continue;
-        if (m_runs.back().first == ranges[i].first) m_runs.pop_back();
-        m_runs.emplace_back(ranges[i].first, ranges[i].value);
-        if (ranges[i].end < next) m_runs.emplace_back(ranges[i].end, absent);
+        if (runs.back().first == ranges[i].first) runs.pop_back();
+        runs.emplace_back(ranges[i].first, ranges[i].value);
+        if (ranges[i].end < next) runs.emplace_back(ranges[i].end, std::nullopt);
     }
 }
 
 double CCIDFont::CMetrics::Get(std::uint32_t cid) const {
     if (cid < m_values.size()) return m_values[cid];
-    const auto next = std::ranges::upper_bound(m_runs, cid, {}, &std::pair<std::uint32_t, double>::first);
-    return std::prev(next)->second;
+    const auto next = std::ranges::upper_bound(m_runs->runs, cid, {},
+                                               &std::pair<std::uint32_t, std::optional<double>>::first);
+    return std::prev(next)->second.value_or(m_absent);
 }
 
 std::span<double> CCIDFont::CMetrics::GetValues(std::uint32_t count) {
@@ -79,8 +90,14 @@ std::span<double> CCIDFont::CMetrics::GetValues(std::uint32_t count) {
     return std::span(m_values).first(count);
 }
 
+CCIDFont::CMetrics CCIDFont::ReadMetrics(std::string_view key, int numbers, double absent) const {
+    const CObjectPtr array = GetObject()[key];
+    const auto read = [&] { return std::make_shared<const CRuns>(array, numbers); };
+    return {GetSharedParts().Get<CRuns>(array, read, static_cast<std::uintptr_t>(numbers)), absent};
+}
+
 CCIDFont::CMetrics& CCIDFont::LoadWidths() const {
-    if (!m_widths) m_widths.emplace(GetObject()["W"], 1, GetObject()["DW"].GetReal(1000));
+    if (!m_widths) m_widths = ReadMetrics("W", 1, GetObject()["DW"].GetReal(1000));
     return *m_widths;
 }
 
@@ -89,8 +106,7 @@ double CCIDFont::GetWidth(std::uint32_t cid) const {
 }
 
 double CCIDFont::GetVerticalWidth(std::uint32_t cid) const {
-    if (!m_verticalWidths)
-        m_verticalWidths.emplace(GetObject()["W2"], 3, GetObject()["DW2"][1].GetReal(-1000));
+    if (!m_verticalWidths) m_verticalWidths = ReadMetrics("W2", 3, GetObject()["DW2"][1].GetReal(-1000));
     return m_verticalWidths->Get(cid);
 }
 
@@ -127,16 +143,13 @@ bool CCIDFont::UsesGlyphNumbers() const {
 
 const std::vector<std::uint16_t>* CCIDFont::GetCIDToGIDMap() const {
     if (!m_glyphs) {
-        m_glyphs.emplace();
+        using TGlyphs = std::vector<std::uint16_t>;
         const CObjectPtr map = GetObject()["CIDToGIDMap"];
-        const BSE::CByteStreamPtr stream =
-            map.IsStream() && UsesGlyphNumbers() ? map.GetDecodedStream() : nullptr;
-        std::vector<unsigned char> bytes(stream.IsValid() ? 2 * kMostCIDs : 0);
-        if (stream.IsValid()) bytes.resize(stream->ReadAll(bytes.data(), bytes.size()));
-        for (std::size_t i = 0; i + 1 < bytes.size(); i += 2)
-            m_glyphs->push_back(static_cast<std::uint16_t>(bytes[i] << 8 | bytes[i + 1]));
+        const auto read = [&] { return std::make_shared<const TGlyphs>(ReadGlyphNumbers(map)); };
+        const bool isNeeded = map.IsStream() && UsesGlyphNumbers();
+        m_glyphs = isNeeded ? GetSharedParts().Get<TGlyphs>(map, read) : std::make_shared<const TGlyphs>();
     }
-    return m_glyphs->empty() ? nullptr : &*m_glyphs;
+    return m_glyphs->empty() ? nullptr : m_glyphs.get();
 }
 
 std::vector<std::uint16_t> CCIDFont::MakeGlyphMap(const CFontProgram& program, std::uint32_t codes) const {
@@ -178,8 +191,8 @@ std::optional<std::u16string> CType0Font::DecodeNameAsText(std::string_view name
 
 const CEncoding* CType0Font::GetEncoding() const {
     if (m_encoding) return m_encoding.get();
-    m_encoding = CEncoding::CreateCMap(GetObject()["Encoding"]);
-    if (!m_encoding) m_encoding = CEncoding::CreateCMap(Make<CNameObject>("Identity-H"));
+    m_encoding = CEncoding::CreateCMap(GetObject()["Encoding"], GetSharedParts());
+    if (!m_encoding) m_encoding = CEncoding::CreateCMap(Make<CNameObject>("Identity-H"), GetSharedParts());
     if (m_descendant) {
         CObjectPtr info = m_descendant->GetObject()["CIDSystemInfo"];
         if (!info) info = GetObject()["CIDSystemInfo"];

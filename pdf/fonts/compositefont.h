@@ -7,8 +7,8 @@ namespace PDF {
 // The font below a composite one (ISO 32000-1, 9.7.4): glyphs and their widths, by CID.
 class CCIDFont final : public CFont {
 public:
-    CCIDFont(const CObjectPtr& dictionary, CFontDescriptor* descriptor, FontType type)
-        : CFont(dictionary, descriptor), m_type(type) {}
+    CCIDFont(CSharedParts& shared, const CObjectPtr& dictionary, CFontDescriptor* descriptor, FontType type)
+        : CFont(shared, dictionary, descriptor), m_type(type) {}
 
     [[nodiscard]] FontType GetType() const override { return m_type; }
     [[nodiscard]] bool IsComposite() const override { return true; }
@@ -23,26 +23,36 @@ public:
                                                           std::uint32_t codes) const override;
 
 private:
-    // Widths by CID. A file with many fonts can say of each that all CIDs have a width, so only runs are
-    // kept.
+    // What an array says of the widths of CIDs. A file with many fonts can say of each that all CIDs have a
+    // width, so only runs are kept.
+    struct CRuns {
+        // From one CID to the next run; the first begins with CID 0. Nothing where the array lists none.
+        std::vector<std::pair<std::uint32_t, std::optional<double>>> runs;
+        std::optional<double> mean; // of the CIDs that are listed
+
+        CRuns(const CObjectPtr& array, int numbers);
+    };
+
     class CMetrics {
     public:
         // `absent` is for CIDs that the array doesn't list.
-        CMetrics(const CObjectPtr& array, int numbers, double absent);
+        CMetrics(std::shared_ptr<const CRuns> runs, double absent)
+            : m_runs(std::move(runs)), m_absent(absent) {}
 
         [[nodiscard]] double Get(std::uint32_t cid) const;
         // One for each CID below `count`, to be changed.
         [[nodiscard]] std::span<double> GetValues(std::uint32_t count);
-        [[nodiscard]] double GetMean() const { return m_mean; }
+        [[nodiscard]] double GetMean() const { return m_runs->mean.value_or(m_absent); }
 
     private:
-        // The width from one CID to the next run; the first begins with CID 0.
-        std::vector<std::pair<std::uint32_t, double>> m_runs;
+        std::shared_ptr<const CRuns> m_runs;
+        double m_absent;
         std::vector<double> m_values; // take the place of the runs once somebody wants to change them
-        double m_mean;                // of the CIDs that are listed, else `absent`
     };
 
     [[nodiscard]] double FindSpaceWidth() const override;
+    // `numbers` is how many the array has for each CID, of which the first is wanted.
+    [[nodiscard]] CMetrics ReadMetrics(std::string_view key, int numbers, double absent) const;
     [[nodiscard]] CMetrics& LoadWidths() const;
     [[nodiscard]] bool UsesGlyphNumbers() const;
     // Null without a stream: CIDs are glyphs then.
@@ -52,15 +62,15 @@ private:
     mutable std::optional<std::uint32_t> m_codeCount;
     mutable std::optional<CMetrics> m_widths;
     mutable std::optional<CMetrics> m_verticalWidths;
-    mutable std::optional<std::vector<std::uint16_t>> m_glyphs; // CIDToGIDMap; empty when it isn't a stream
+    mutable std::shared_ptr<const std::vector<std::uint16_t>> m_glyphs; // CIDToGIDMap; empty without a stream
 };
 
 // ISO 32000-1, 9.7.6.
 class CType0Font final : public CFont {
 public:
     // The CID font is another one of the document's and may be null.
-    CType0Font(const CObjectPtr& dictionary, CFont* descendant)
-        : CFont(dictionary, nullptr), m_descendant(static_cast<CCIDFont*>(descendant)) {}
+    CType0Font(CSharedParts& shared, const CObjectPtr& dictionary, CFont* descendant)
+        : CFont(shared, dictionary, nullptr), m_descendant(static_cast<CCIDFont*>(descendant)) {}
 
     [[nodiscard]] FontType GetType() const override {
         return m_descendant ? m_descendant->GetType() : FontType::Unknown;

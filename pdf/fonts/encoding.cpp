@@ -96,9 +96,10 @@ std::shared_ptr<const CEncoding> CEncoding::CreateBuiltIn(const CEncodingFont& f
     return CreateBuiltInEncoding(font);
 }
 
-std::unique_ptr<CEncoding> CEncoding::CreateCMap(const CObjectPtr& object) {
+std::unique_ptr<CEncoding> CEncoding::CreateCMap(const CObjectPtr& object, CSharedParts& shared) {
     if (object.IsName()) return std::make_unique<CCMapEncoding>(object.GetName());
-    if (object.IsDictionary() || object.IsStream()) return std::make_unique<CCMapEncoding>(object);
+    if (object.IsDictionary() || object.IsStream())
+        return std::make_unique<CCMapEncoding>(ReadCMap(object, shared));
     return nullptr;
 }
 

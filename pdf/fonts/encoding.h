@@ -18,6 +18,8 @@
 
 namespace PDF {
 
+class CSharedParts;
+
 // The text that codes show. Simple fonts ask with the code, composite ones with the CID.
 class IToUnicode {
 public:
@@ -54,7 +56,8 @@ public:
     // What a simple font has when its dictionary doesn't say.
     [[nodiscard]] static std::shared_ptr<const CEncoding> CreateBuiltIn(const CEncodingFont& font);
     // By the Encoding entry of a composite font: a predefined CMap or one in a stream. Null as above.
-    [[nodiscard]] static std::unique_ptr<CEncoding> CreateCMap(const CObjectPtr& object);
+    [[nodiscard]] static std::unique_ptr<CEncoding> CreateCMap(const CObjectPtr& object,
+                                                               CSharedParts& shared);
 
     [[nodiscard]] virtual std::string_view GetName() const = 0;
     // Codes are CIDs.

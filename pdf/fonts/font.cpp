@@ -58,12 +58,14 @@ void AddSubstitutes(std::string_view glyph, std::uint8_t code, std::set<char32_t
 } // namespace
 
 std::unique_ptr<CFont> CFont::Create(CFontCache& fonts, const CObjectPtr& dictionary) {
+    CSharedParts& shared = fonts.GetSharedParts();
     if (const CObjectPtr descendants = dictionary["DescendantFonts"]) {
         const CObjectPtr descendant = descendants[0];
         return std::make_unique<CType0Font>(
-            dictionary, IsCIDFontDictionary(descendant) ? fonts.Get(descendant) : nullptr);
+            shared, dictionary, IsCIDFontDictionary(descendant) ? fonts.Get(descendant) : nullptr);
     }
-    if (dictionary["Subtype"].IsName("Type0")) return std::make_unique<CType0Font>(dictionary, nullptr);
+    if (dictionary["Subtype"].IsName("Type0"))
+        return std::make_unique<CType0Font>(shared, dictionary, nullptr);
 
     const bool isCIDFont = IsCIDFontDictionary(dictionary);
     std::optional<FontType> type = GetTypeBySubtype(dictionary);
@@ -74,9 +76,9 @@ std::unique_ptr<CFont> CFont::Create(CFontCache& fonts, const CObjectPtr& dictio
         if (*format == OutlineFormat::CFF) type = FontType::CFF;
     }
     if (!type && !dictionary["BaseFont"].IsName() && !dictionary["Encoding"]) return nullptr;
-    CFontDescriptor* descriptor = fonts.GetDescriptor(dictionary, isCIDFont);
-    if (isCIDFont) return std::make_unique<CCIDFont>(dictionary, descriptor, *type);
-    return std::make_unique<CSimpleFont>(dictionary, descriptor, type.value_or(FontType::Type1));
+    CFontDescriptor* descriptor = fonts.GetDescriptor(dictionary);
+    if (isCIDFont) return std::make_unique<CCIDFont>(shared, dictionary, descriptor, *type);
+    return std::make_unique<CSimpleFont>(shared, dictionary, descriptor, type.value_or(FontType::Type1));
 }
 
 void CFont::SetEntry(std::string_view key, const CObjectPtr& value) {
@@ -164,15 +166,21 @@ const IToUnicode* CFont::GetToUnicode() const {
     const CEncoding* encoding = GetEncoding();
     if (!m_isToUnicodeRead && encoding) {
         m_isToUnicodeRead = true;
-        if (const CObjectPtr map = GetObject()["ToUnicode"]) m_toUnicode = CToUnicode::Read(map, *encoding);
+        m_toUnicode = ReadToUnicode(*encoding);
     }
     if (m_toUnicode) return m_toUnicode.get();
     return encoding;
 }
 
-CToUnicode* CFont::GetUnicodeMap() {
-    if (GetToUnicode() && !m_toUnicode) m_toUnicode = std::make_unique<CToUnicode>(*GetEncoding());
-    return m_toUnicode.get();
+std::unique_ptr<const CToUnicode> CFont::ReadToUnicode(const CEncoding& encoding) const {
+    const CObjectPtr object = GetObject()["ToUnicode"];
+    if (!object) return nullptr;
+    // Codes are their own CIDs in all simple fonts.
+    const auto* composite = dynamic_cast<const CCMapEncoding*>(&encoding);
+    const auto map = m_shared.Get<CToUnicode>(
+        object, [&] { return std::shared_ptr<const CToUnicode>(CToUnicode::Read(object, encoding)); },
+        composite ? reinterpret_cast<std::uintptr_t>(&composite->GetCodeMap()) : 0);
+    return map ? std::make_unique<const CToUnicode>(*map, encoding) : nullptr;
 }
 
 char16_t CFont::GetUnicode(std::uint32_t code) const {

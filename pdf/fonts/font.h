@@ -84,8 +84,6 @@ public:
     }
     // The ToUnicode map, else the encoding.
     [[nodiscard]] const IToUnicode* GetToUnicode() const;
-    // To be changed: the ToUnicode map, else a new one above the encoding. Storing it is up to the caller.
-    [[nodiscard]] CToUnicode* GetUnicodeMap();
     // The character of a code; 0 when there is none or several.
     [[nodiscard]] char16_t GetUnicode(std::uint32_t code) const override;
     [[nodiscard]] std::span<const std::string_view> GetGlyphNames() const override;
@@ -141,19 +139,22 @@ public:
     std::uint32_t marks = 0;
 
 protected:
-    CFont(const CObjectPtr& dictionary, CFontDescriptor* descriptor)
-        : m_objects{dictionary}, m_descriptor(descriptor) {}
+    CFont(CSharedParts& shared, const CObjectPtr& dictionary, CFontDescriptor* descriptor)
+        : m_shared(shared), m_objects{dictionary}, m_descriptor(descriptor) {}
 
     [[nodiscard]] virtual double FindSpaceWidth() const = 0;
     [[nodiscard]] virtual std::vector<std::uint16_t> MakeGlyphMap(const CFontProgram& program,
                                                                   std::uint32_t codes) const = 0;
     [[nodiscard]] bool HasFlag(FontFlag flag) const { return (GetFlags() & flag) != 0; }
     [[nodiscard]] unsigned GetFlags() const { return GetDescriptor() ? GetDescriptor()->GetFlags() : 0; }
+    [[nodiscard]] CSharedParts& GetSharedParts() const { return m_shared; }
 
 private:
     [[nodiscard]] bool FindSymbolic() const;
     [[nodiscard]] bool IsEncodingDisputed() const;
+    [[nodiscard]] std::unique_ptr<const CToUnicode> ReadToUnicode(const CEncoding& encoding) const;
 
+    CSharedParts& m_shared;
     std::vector<CObjectPtr> m_objects;
     CFontDescriptor* m_descriptor;
     std::vector<bool> m_usedCodes;
@@ -161,7 +162,7 @@ private:
 
     mutable std::optional<bool> m_isSymbolic;
     mutable std::optional<double> m_spaceWidth;
-    mutable std::unique_ptr<CToUnicode> m_toUnicode;
+    mutable std::unique_ptr<const CToUnicode> m_toUnicode;
     mutable bool m_isToUnicodeRead = false;
     mutable std::vector<std::uint16_t> m_glyphMap;
     // What the map was made from, see CFontFile::GetVersion.

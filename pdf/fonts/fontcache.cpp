@@ -13,13 +13,6 @@ bool CanShare(const CObjectPtr& dictionary) {
     return isElsewhere(dictionary["FontDescriptor"]) && isElsewhere(dictionary["DescendantFonts"][0]);
 }
 
-std::string GetEncodingId(const CObjectPtr& encoding) {
-    if (!encoding) return "none";
-    if (encoding.IsName()) return std::string(encoding.GetName());
-    if (encoding.IsIndirect()) return "enc" + std::to_string(encoding.GetObjNumber());
-    return CObjectHasher().GetDigest(encoding);
-}
-
 } // namespace
 
 CFont* CFontCache::Get(const CObjectPtr& dictionary) {
@@ -64,24 +57,20 @@ void CFontCache::Clear() {
     *this = CFontCache();
 }
 
-CFontDescriptor* CFontCache::GetDescriptor(const CObjectPtr& font, bool isComposite) {
+CFontDescriptor* CFontCache::GetDescriptor(const CObjectPtr& font) {
     const CObjectPtr object = font["FontDescriptor"];
     if (!object.IsDictionary()) return nullptr;
-    const std::string encoding = GetEncodingId(font["Encoding"]);
-    CFontDescriptor*& descriptor = m_descriptorsByUse[{object.Get(), isComposite, encoding, false}];
-    if (!descriptor) {
-        CFontFile* file = GetFontFile(object, isComposite, encoding);
-        descriptor = m_descriptors.emplace_back(std::make_unique<CFontDescriptor>(object, file)).get();
-    }
+    CFontDescriptor*& descriptor = m_descriptorsByObject[object.Get()];
+    if (!descriptor)
+        descriptor =
+            m_descriptors.emplace_back(std::make_unique<CFontDescriptor>(object, GetFontFile(object))).get();
     return descriptor;
 }
 
-CFontFile* CFontCache::GetFontFile(const CObjectPtr& descriptor, bool isComposite,
-                                   const std::string& encoding) {
+CFontFile* CFontCache::GetFontFile(const CObjectPtr& descriptor) {
     const CObjectPtr object = descriptor[CFontDescriptor(descriptor, nullptr).GetFontFileKey()];
     if (!object) return nullptr;
-    const bool isSymbolic = (CFontDescriptor(descriptor, nullptr).GetFlags() & kSymbolic) != 0;
-    CFontFile*& file = m_filesByUse[{object.Get(), isComposite, encoding, isSymbolic}];
+    CFontFile*& file = m_filesByObject[object.Get()];
     if (!file) file = m_files.emplace_back(std::make_unique<CFontFile>(object)).get();
     return file;
 }

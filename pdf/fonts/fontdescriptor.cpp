@@ -39,13 +39,9 @@ MergeResult CFontFile::Merge(CFontFile& other, unsigned use) {
     const MergeResult result = program->Merge(*otherProgram, use);
     if (result == MergeResult::Refused) return result;
     if (result == MergeResult::Merged) OnProgramChanged();
-    Replace(other);
-    return result;
-}
-
-void CFontFile::Replace(CFontFile& other) {
     other.m_program.reset();
     other.m_successor = this;
+    return result;
 }
 
 bool CFontFile::Write(std::string_view filter) {

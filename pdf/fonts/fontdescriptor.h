@@ -11,8 +11,8 @@
 
 namespace PDF {
 
-// The stream of a font program, and the program in it. Fonts that use one stream differently (as simple and
-// composite fonts, with different encodings) have a font file each, so that each can be changed for itself.
+// The stream of a font program, and the program in it, for all fonts that use it: large programs can have
+// many, each with an encoding of its own.
 class CFontFile {
 public:
     explicit CFontFile(CObjectPtr object) : m_object(std::move(object)) {}
@@ -29,8 +29,7 @@ public:
     // Leaves only the marked glyphs and what they are composed of. False when there is nothing to gain, or it
     // can't be done.
     bool Subset(unsigned use);
-    // From now on the other file's descriptors use this one: after a merge, or since both mean one stream.
-    void Replace(CFontFile& other);
+    // After this the other file's descriptors use this one, unless it was refused.
     MergeResult Merge(CFontFile& other, unsigned use);
 
     // Puts the program into its stream, with the entries that describe it. False, and the stream is as it

@@ -4,8 +4,9 @@
 
 namespace PDF {
 
-CSimpleFont::CSimpleFont(const CObjectPtr& dictionary, CFontDescriptor* descriptor, FontType type)
-    : CFont(dictionary, descriptor), m_type(type) {
+CSimpleFont::CSimpleFont(CSharedParts& shared, const CObjectPtr& dictionary, CFontDescriptor* descriptor,
+                         FontType type)
+    : CFont(shared, dictionary, descriptor), m_type(type) {
     if (type != FontType::Type3) return;
     const CObjectPtr matrix = dictionary["FontMatrix"];
     m_glyphScale = matrix.IsArray() ? matrix[0].GetReal() : 1; // readers take the identity matrix

@@ -9,7 +9,8 @@ namespace PDF {
 // Type 1, TrueType and Type 3 fonts (ISO 32000-1, 9.6).
 class CSimpleFont final : public CFont {
 public:
-    CSimpleFont(const CObjectPtr& dictionary, CFontDescriptor* descriptor, FontType type);
+    CSimpleFont(CSharedParts& shared, const CObjectPtr& dictionary, CFontDescriptor* descriptor,
+                FontType type);
 
     [[nodiscard]] FontType GetType() const override { return m_type; }
     [[nodiscard]] const CEncoding* GetEncoding() const override;

@@ -37,55 +37,54 @@ std::u16string Advance(std::u16string text, std::uint32_t steps) {
 } // namespace
 
 bool CToUnicode::HasUnicode() const {
-    return !m_characters.empty() || !m_sequences.empty() || (m_ordering && m_ordering->HasUnicode()) ||
-           m_encoding.HasUnicode();
+    return !m_texts->characters.empty() || !m_texts->sequences.empty() ||
+           (m_texts->ordering && m_texts->ordering->HasUnicode()) || m_encoding.HasUnicode();
 }
 
 std::u16string CToUnicode::GetUnicode(std::uint16_t code) const {
-    if (const auto character = m_characters.Lookup(code))
+    if (const auto character = m_texts->characters.Lookup(code))
         return std::u16string(1, static_cast<char16_t>(*character));
-    const auto next = std::ranges::upper_bound(m_sequences, code, {}, &CSequence::first);
-    if (next != m_sequences.begin() && std::prev(next)->last >= code)
+    const auto next = std::ranges::upper_bound(m_texts->sequences, code, {}, &CSequence::first);
+    if (next != m_texts->sequences.begin() && std::prev(next)->last >= code)
         return Advance(std::prev(next)->text, code - std::prev(next)->first);
-    if (m_ordering)
-        if (std::u16string text = m_ordering->GetUnicode(code); !text.empty()) return text;
+    if (m_texts->ordering)
+        if (std::u16string text = m_texts->ordering->GetUnicode(code); !text.empty()) return text;
     return m_encoding.GetUnicode(code);
 }
 
 bool CToUnicode::GetUnicodes(std::span<char16_t> unicodes) const {
     std::ranges::fill(unicodes, u'\0');
     const bool isKnown = m_encoding.GetUnicodes(unicodes);
-    for (const CCodeRange& range : m_characters)
+    for (const CCodeRange& range : m_texts->characters)
         for (std::uint32_t code = range.first; code <= range.last && code < unicodes.size(); ++code)
             unicodes[code] = GetCharacter(range, code);
-    for (const CSequence& sequence : m_sequences)
+    for (const CSequence& sequence : m_texts->sequences)
         if (const char16_t ligature = FindLigature(sequence.text);
             ligature != 0 && sequence.first < unicodes.size())
             unicodes[sequence.first] = ligature;
-    return isKnown || !m_characters.empty();
+    return isKnown || !m_texts->characters.empty();
 }
 
 std::bitset<128> CToUnicode::GetUnicodeRanges() const {
     std::bitset<128> bits = m_encoding.GetUnicodeRanges();
-    for (const CCodeRange& range : m_characters)
+    for (const CCodeRange& range : m_texts->characters)
         AddUnicodeRangeBits(GetCharacter(range, range.first), GetCharacter(range, range.last), bits);
     return bits;
 }
 
 std::optional<std::uint16_t> CToUnicode::GetCode(char16_t character) const {
-    if (const auto code = m_characters.FindKey(character)) return static_cast<std::uint16_t>(*code);
-    for (const CSequence& sequence : m_sequences)
+    if (const auto code = m_texts->characters.FindKey(character)) return static_cast<std::uint16_t>(*code);
+    for (const CSequence& sequence : m_texts->sequences)
         if (character != 0 && FindLigature(sequence.text) == character) return sequence.first;
     return m_encoding.GetCode(character);
 }
 
 void CToUnicode::Clear() {
-    m_characters = {};
-    m_sequences.clear();
+    *m_texts = {};
 }
 
 void CToUnicode::SetUnicode(std::uint16_t code, char16_t character) {
-    m_characters.Set(code, character);
+    m_texts->characters.Set(code, character);
 }
 
 void CToUnicode::AddRange(std::uint16_t first, std::uint16_t last, std::u16string_view text) {
@@ -93,19 +92,19 @@ void CToUnicode::AddRange(std::uint16_t first, std::uint16_t last, std::u16strin
     if (text.size() > 1) {
         // The next code after "ff" shows "fi", not "fg".
         const char16_t ligature = first < last ? FindLigature(text) : u'\0';
-        if (ligature != 0) return m_characters.AddRange(first, last, ligature);
-        m_sequences.push_back({first, last, std::u16string(text)});
+        if (ligature != 0) return m_texts->characters.AddRange(first, last, ligature);
+        m_texts->sequences.push_back({first, last, std::u16string(text)});
         return;
     }
     // Some programs write this for codes that they know nothing about.
     if (text[0] == 0 && first == last) return;
-    m_characters.AddRange(first, last, text[0]);
+    m_texts->characters.AddRange(first, last, text[0]);
 }
 
 // Files contradict themselves. Of two ranges that overlap the longer one is right more often: short ones are
 // remains of a code that was used otherwise before.
 void CToUnicode::Normalize() {
-    std::vector<CCodeRange>& ranges = m_characters.GetRanges();
+    std::vector<CCodeRange>& ranges = m_texts->characters.GetRanges();
     std::ranges::stable_sort(ranges, {},
                              [](const CCodeRange& range) { return std::pair(range.first, range.last); });
     std::vector<CCodeRange> kept;
@@ -138,7 +137,7 @@ void CToUnicode::Normalize() {
         kept.push_back(range);
     }
     ranges = std::move(kept);
-    std::ranges::stable_sort(m_sequences, {}, &CSequence::first);
+    std::ranges::stable_sort(m_texts->sequences, {}, &CSequence::first);
 }
 
 } // namespace PDF

@@ -19,11 +19,15 @@ namespace PDF {
 // Belongs to its font, which also owns the encoding and keeps it longer.
 class CToUnicode final : public IToUnicode {
 public:
-    explicit CToUnicode(const CEncoding& encoding) : m_encoding(encoding) {}
+    explicit CToUnicode(const CEncoding& encoding)
+        : m_encoding(encoding), m_texts(std::make_shared<CTexts>()) {}
     // By the ToUnicode entry of a font: a stream, or the name of an Identity CMap. Null when the stream
     // contradicts itself; a map that knows no more than the encoding when it can't be read.
     [[nodiscard]] static std::unique_ptr<CToUnicode> Read(const CObjectPtr& object,
                                                           const CEncoding& encoding);
+    // The map that a font has read, for another one whose encoding gives the same codes the same CIDs.
+    CToUnicode(const CToUnicode& map, const CEncoding& encoding)
+        : m_encoding(encoding), m_texts(map.m_texts) {}
 
     [[nodiscard]] bool HasUnicode() const override;
     [[nodiscard]] std::u16string GetUnicode(std::uint16_t code) const override;
@@ -47,10 +51,14 @@ private:
         std::u16string text;
     };
 
+    struct CTexts {
+        CCodeRangeArray characters;
+        std::vector<CSequence> sequences; // texts of more than one unit
+        const CCJKOrdering* ordering = nullptr;
+    };
+
     const CEncoding& m_encoding;
-    CCodeRangeArray m_characters;
-    std::vector<CSequence> m_sequences; // texts of more than one unit
-    const CCJKOrdering* m_ordering = nullptr;
+    std::shared_ptr<CTexts> m_texts;
 };
 
 // Whether a ToUnicode CMap can be written for such an encoding: its codes must be its CIDs.

@@ -74,7 +74,7 @@ private:
         const std::size_t start = cmap.find('-');
         if (start == cmap.npos) return;
         const std::string_view rest = cmap.substr(start + 1);
-        m_map->m_ordering = FindCJKOrdering(rest.substr(0, rest.find('-')));
+        m_map->m_texts->ordering = FindCJKOrdering(rest.substr(0, rest.find('-')));
     }
 
     // These two begin behind the first code, and answer false when their block is over.

@@ -19,6 +19,11 @@ std::string ReadResource(std::string_view ordering, std::string_view name) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
+CCMapEncoding ReadEncoding(const CObjectPtr& stream) {
+    CSharedParts shared;
+    return CCMapEncoding(ReadCMap(stream, shared));
+}
+
 constexpr std::pair<const char*, std::uint32_t> kLastCIDs[] = {
     {"CNS1", 19087}, {"GB1", 30283}, {"Japan1", 23057}, {"Korea1", 18351}};
 
@@ -48,13 +53,14 @@ TEST(PredefinedCMaps, AgreeWithThePublishedOnes) {
         "UniJIS-UCS2-V UniJIS-UTF16-H UniJIS-UTF16-V UniKS-UCS2-H UniKS-UCS2-V UniKS-UTF16-H "
         "UniKS-UTF16-V V";
     CFile file;
+    CSharedParts shared;
     std::istringstream list(names);
     for (std::string name; list >> name;) {
         const auto builtIn = FindPredefinedCMap(name);
         ASSERT_TRUE(builtIn) << name;
         const std::string text = ReadResource(builtIn->ordering, name);
         ASSERT_FALSE(text.empty()) << name;
-        const auto published = ReadCMap(MakeStreamObject(file, text));
+        const auto published = ReadCMap(MakeStreamObject(file, text), shared);
         EXPECT_EQ(published->name, name);
         EXPECT_EQ(published->isVertical, builtIn->isVertical) << name;
 
@@ -142,7 +148,7 @@ TEST(CMapEncodings, CutStringsIntoCodes) {
 
 TEST(CMapEncodings, ReadEmbeddedOnes) {
     CFile file;
-    const CCMapEncoding encoding(MakeStreamObject(file, R"(
+    const CCMapEncoding encoding = ReadEncoding(MakeStreamObject(file, R"(
 /CIDInit /ProcSet findresource begin begincmap
 /90ms-RKSJ-H usecmap /CMapName /Mine def /WMode 1 def
 1 begincodespacerange <00> <80> <8140> <FFFC> endcodespacerange
@@ -167,7 +173,7 @@ endcmap)"));
     const CObjectPtr parent = MakeStreamObject(file, "1 begincidrange <0000> <FFFF> 0 endcidrange");
     const CObjectPtr child = MakeStreamObject(file, "/WMode 0 def");
     child.AddEntry("UseCMap", parent);
-    EXPECT_TRUE(CCMapEncoding(child).IsIdentity());
+    EXPECT_TRUE(ReadEncoding(child).IsIdentity());
     child.AddEntry("UseCMap", child);
-    EXPECT_EQ(CCMapEncoding(child).GetCID({5, 2}), std::nullopt);
+    EXPECT_EQ(ReadEncoding(child).GetCID({5, 2}), std::nullopt);
 }

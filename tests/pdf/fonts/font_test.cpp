@@ -117,6 +117,35 @@ TEST_F(Fonts, KnowTheWidthsOfCodes) {
         EXPECT_EQ(vertical->GetVerticalWidth(cid), width) << cid;
 }
 
+// Thousands of fonts can refer to one large CMap or program.
+TEST_F(Fonts, ReadWhatTheyShareOnce) {
+    const CObjectPtr cmap = MakeStreamObject(file, "1 begincidrange <0000> <00FF> 3 endcidrange");
+    const CObjectPtr text = MakeStreamObject(file, "1 beginbfrange <0000> <00FF> <0041> endbfrange");
+    const CObjectPtr widths = MakeIndirect("[4[700 800]]");
+    const auto make = [&](std::string_view below) {
+        const CObjectPtr font = MakeIndirect("<</Subtype/Type0/DescendantFonts[]>>");
+        font["DescendantFonts"].Add(MakeIndirect(below));
+        font["DescendantFonts"][0].AddEntry("W", widths);
+        font.AddEntry("Encoding", cmap);
+        font.AddEntry("ToUnicode", text);
+        return fonts.Get(font);
+    };
+    const CFont* one = make("<</Subtype/CIDFontType2/DW 400>>");
+    EXPECT_EQ(one->GetUnicode(4), u'B');
+    EXPECT_EQ(one->GetWidth(4), 700);
+    for (const CObjectPtr& part : {cmap, text, widths}) part.GetIndirect()->SetValueObject({});
+    const CFont* other = make("<</Subtype/CIDFontType2/DW 500>>");
+    EXPECT_EQ(other->GetCode({1, 2}), 4u);
+    EXPECT_EQ(other->GetUnicode(4), u'B');
+    EXPECT_EQ(other->GetWidth(4), 700);
+    EXPECT_EQ(other->GetWidth(9), 500); // what isn't shared
+
+    const CObjectPtr simple = MakeEmbeddedFont("<</Subtype/TrueType/Encoding/WinAnsiEncoding>>");
+    const CObjectPtr sibling = MakeIndirect("<</Subtype/TrueType/Encoding/MacRomanEncoding>>");
+    sibling.AddEntry("FontDescriptor", simple["FontDescriptor"]);
+    EXPECT_EQ(fonts.Get(simple)->GetProgram(), fonts.Get(sibling)->GetProgram());
+}
+
 TEST_F(Fonts, EstimateTheSpaceBetweenWords) {
     const std::pair<std::string_view, double> cases[] = {
         {"<</Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>", 278},

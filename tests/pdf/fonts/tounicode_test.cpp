@@ -67,7 +67,8 @@ TEST(ToUnicode, KeepsWhatADamagedFileStillSays) {
     CFile file;
     for (std::size_t size = text.find("endbfchar"); size <= text.size(); ++size) {
         const CObjectPtr stream = MakeStreamObject(file, text.substr(0, size));
-        const CCMapEncoding embedded(stream);
+        CSharedParts shared;
+        const CCMapEncoding embedded(ReadCMap(stream, shared));
         EXPECT_LE(embedded.GetCodeCount(), 0x10000u);
         for (const CEncoding* encoding :
              {static_cast<const CEncoding*>(simple.get()), static_cast<const CEncoding*>(&composite),

@@ -24,8 +24,9 @@ class CPrinter final : public BSE::CErrorHandler {
 };
 
 std::shared_ptr<const CEncoding> CreateEncoding(const CObjectPtr& font) {
+    CSharedParts shared;
     if (font["Subtype"].IsName("Type0")) {
-        auto encoding = CEncoding::CreateCMap(font["Encoding"]);
+        auto encoding = CEncoding::CreateCMap(font["Encoding"], shared);
         if (encoding && encoding->GetOrdering() == "Identity")
             encoding->SetOrdering(
                 font["DescendantFonts"][0]["CIDSystemInfo"]["Ordering"].GetString().GetBytes());
