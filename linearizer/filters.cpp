@@ -8,6 +8,7 @@
 #include "base/streams/memory.h"
 
 #include <algorithm>
+#include <new>
 
 namespace PDL {
 namespace {
@@ -78,7 +79,8 @@ std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string
 std::string PDEncodeFlate(std::string_view data) {
     const auto encoded = BSE::MakeObject<BSE::CBufferStream>(data.size() / 2);
     const auto encoder = BSE::MakeObject<BSE::CFlateEncodeFilter>(encoded, nullptr);
-    if (!encoder->WriteAll(ToBytes(data).data(), data.size()) || !encoder->Finish()) return {};
+    // Nothing else can fail here.
+    if (!encoder->WriteAll(ToBytes(data).data(), data.size()) || !encoder->Finish()) throw std::bad_alloc();
     const auto& bytes = encoded->GetBuffer();
     return std::string(bytes.begin(), bytes.end());
 }

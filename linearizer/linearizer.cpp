@@ -75,7 +75,7 @@ bool LinearizeFile(std::u16string_view inputPath, std::string_view password, std
     if (size < 0) return Fail(errors, PDF_E_FILEOPEN);
     const auto bytes = std::make_unique_for_overwrite<unsigned char[]>(static_cast<std::size_t>(size));
     const std::size_t count = file.ReadAt(0, bytes.get(), static_cast<std::size_t>(size));
-    if (file.LastError() != platform::NoError) return Fail(errors, PDF_E_FILEOPEN);
+    if (file.LastError() != platform::NoError || file.HasChanged()) return Fail(errors, PDF_E_FILEOPEN);
 
     CJob job(protection, errors);
     if (!job.Open(ToText({bytes.get(), count}), password)) return false;

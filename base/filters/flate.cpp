@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <new>
 #include <zlib.h>
 
 namespace BSE {
@@ -29,6 +30,12 @@ int ChooseWindow(std::uint64_t size) {
     return bits;
 }
 
+// Missing memory must not pass for damaged data: those are worked around, and the work reported as done.
+int Checked(int result) {
+    if (result == Z_MEM_ERROR) throw std::bad_alloc();
+    return result;
+}
+
 } // namespace
 
 CFlateError::CFlateError(int result) : CError(0x8A110000u | (static_cast<std::uint32_t>(result) & 0x7FFF)) {}
@@ -39,7 +46,7 @@ CFlateDecodeFilter::CFlateDecodeFilter(CByteStreamPtr source, IErrorContext* con
     m_capacity = ChooseCapacity(m_inner);
     m_buffer = std::make_unique_for_overwrite<unsigned char[]>(m_capacity);
     m_zlib = std::make_unique<z_stream>();
-    const int result = inflateInit2(m_zlib.get(), m_windowBits);
+    const int result = Checked(inflateInit2(m_zlib.get(), m_windowBits));
     if (result < 0) Fail(result);
 }
 
@@ -81,7 +88,7 @@ std::uint64_t CFlateDecodeFilter::Read(unsigned char* to, std::uint64_t count) {
     while (m_zlib->avail_out > 0 && !m_atEnd) {
         // zlib may hold decoded bytes back: the source is asked, or believed to have ended, only when nothing
         // more comes out.
-        switch (const int result = inflate(m_zlib.get(), Z_SYNC_FLUSH)) {
+        switch (const int result = Checked(inflate(m_zlib.get(), Z_SYNC_FLUSH))) {
         case Z_OK:
             break;
         case Z_STREAM_END:
@@ -121,8 +128,8 @@ CFlateEncodeFilter::CFlateEncodeFilter(CByteStreamPtr target, IErrorContext* con
     m_zlib = std::make_unique<z_stream>();
     const int window = ChooseWindow(size);
     const int memory = MAX_MEM_LEVEL - (MAX_WBITS - window);
-    m_result = deflateInit2(m_zlib.get(), Z_DEFAULT_COMPRESSION, Z_DEFLATED, WindowBits(format, window),
-                            memory, Z_DEFAULT_STRATEGY);
+    m_result = Checked(deflateInit2(m_zlib.get(), Z_DEFAULT_COMPRESSION, Z_DEFLATED,
+                                    WindowBits(format, window), memory, Z_DEFAULT_STRATEGY));
     m_zlib->next_out = m_buffer.get();
     m_zlib->avail_out = static_cast<uInt>(m_capacity);
     if (m_result < 0) ReportError(m_context, std::make_unique<CFlateError>(m_result));

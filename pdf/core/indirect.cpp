@@ -4,6 +4,8 @@
 #include "pdf/core/file.h"
 #include "pdf/core/fileparts.h"
 
+#include <new>
+
 namespace PDF {
 namespace {
 
@@ -149,8 +151,12 @@ void CIndirectObject::AddContext(BSE::IError& error) {
 
 void CRecentValues::Add(CIndirectObject& object) {
     if (object.m_recentSlot != CIndirectObject::kNotRecent) return;
+    try {
+        m_waiting.push_back(&object);
+    } catch (const std::bad_alloc&) {
+        return;
+    }
     object.m_recentSlot = CIndirectObject::kWaiting;
-    m_waiting.push_back(&object);
     if (m_isBusy) return;
     m_isBusy = true;
     while (!m_waiting.empty()) {
@@ -162,7 +168,6 @@ void CRecentValues::Add(CIndirectObject& object) {
 }
 
 void CRecentValues::Place(CIndirectObject& object) {
-    if (m_ring.empty()) m_ring.resize(kCount);
     object.m_recentSlot = static_cast<std::int32_t>(m_next);
     CIndirectObject* oldest = std::exchange(m_ring[m_next], &object);
     m_next = (m_next + 1) % kCount;

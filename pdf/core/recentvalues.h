@@ -1,6 +1,7 @@
 // A short memory of values that nobody uses at the moment.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <vector>
 
@@ -12,7 +13,8 @@ class CIndirectObject;
 // objects over and over, so each file keeps the last ones released and drops the oldest in their place.
 //
 // Dropping a value releases the objects it refers to, which come here in turn: they wait in a list, not on
-// the stack, so that a long chain of objects is no deep recursion.
+// the stack, so that a long chain of objects is no deep recursion. Where there is no memory for the list, the
+// value just stays with its object: destructors end here, and they must not throw.
 class CRecentValues {
 public:
     void Add(CIndirectObject& object);
@@ -22,7 +24,7 @@ private:
     void Place(CIndirectObject& object);
 
     static constexpr std::size_t kCount = 512;
-    std::vector<CIndirectObject*> m_ring;
+    std::array<CIndirectObject*, kCount> m_ring{};
     std::size_t m_next = 0;
     std::vector<CIndirectObject*> m_waiting;
     bool m_isBusy = false;
