@@ -43,8 +43,13 @@ private:
             m_text += std::to_string(object[2].GetInteger()) + ' ';
             return AddReference(object[3]) && Add(object[1]);
         }
-        return family == "Separation" && object[1].IsName() && AddName(object[1].GetName()) &&
-               AddReference(object[3]) && Add(object[2]);
+        if (family == "DeviceN") {
+            for (const CObjectPtr& ink : Elements(object[1])) AddName(ink.GetName());
+            if (object[4] && !AddReference(object[4])) return false;
+        } else if (family != "Separation" || !AddName(object[1].GetName())) {
+            return false;
+        }
+        return AddReference(object[3]) && Add(object[2]);
     }
 
     bool AddName(std::string_view name) {

@@ -167,7 +167,7 @@ std::string CTintColorSpace::GetComponentName(int index) const {
 // A function can take long, and images have fewer colours than pixels. Those that came last are kept, each as
 // a mark, its tints and their mixture.
 void CTintColorSpace::Expand(const unsigned char* from, unsigned char* to, std::size_t count) const {
-    constexpr std::size_t places = 1 << 12;
+    constexpr std::size_t places = 1 << 10;
     const std::span<const CInterval> decode = m_alternate->GetDefaultDecode();
     const std::size_t inks = m_inks.size();
     // Converted once for all images.

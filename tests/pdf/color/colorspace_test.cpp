@@ -164,6 +164,14 @@ TEST(ColorSpaces, EqualArraysShareOne) {
     const CIndirectPtr indirect(new CIndirectObject(CObjectId(), nullptr, true));
     indirect->SetValueObject(Read("[/CalGray<</WhitePoint[0.9505 1 1.089]/Gamma 2.2>>]"));
     EXPECT_EQ(get("2.2"), cache.Get(indirect));
+    const CIndirectPtr tint(new CIndirectObject(CObjectId{7, 0}, nullptr, true));
+    const auto getInks = [&](std::string_view names) {
+        const CObjectPtr array = Read("[/DeviceN[" + std::string(names) + "]/DeviceCMYK 0]");
+        array.SetAt(3, tint);
+        return cache.Get(array);
+    };
+    EXPECT_EQ(getInks("/A/BC"), getInks("/A/BC"));
+    EXPECT_NE(getInks("/A/BC"), getInks("/AB/C"));
     EXPECT_NE(cache.Get(Read("[/Indexed/DeviceGray 1<00FF>]")),
               cache.Get(Read("[/Indexed/DeviceGray 1<FF00>]")));
 }
