@@ -31,7 +31,14 @@ CAnalysis CAnalysisPass::Run() {
     const bool hasForm =
         (m_purpose.flattened & eStripForms) == 0 || !m_content.results.liveAnnotations.empty();
     if (hasForm) KeepFormFonts();
+    if (m_content.isIncomplete) KeepAll();
     return std::move(m_content.results);
+}
+
+// What couldn't be analysed may show any glyph, and any part of an image.
+void CAnalysisPass::KeepAll() {
+    for (const auto& font : m_document.GetFonts().GetFonts()) font->SetAllCodesUsed();
+    for (auto& [number, image] : m_content.results.images) image.isDrawnByCopies = true;
 }
 
 void CAnalysisPass::AnalyzePage(const CPage& page, const CContentPlace& place) {

@@ -43,6 +43,7 @@ private:
     void AnalyzeAppearance(const CAnnotation& annotation, const CObjectPtr& appearance,
                            const CContentPlace& place);
     void KeepFormFonts();
+    void KeepAll();
 
     CDocument& m_document;
     const CAnalysisPurpose& m_purpose;

@@ -43,7 +43,9 @@ COptContentAnalyzer::COptContentAnalyzer(CContentAnalysis& analysis, BSE::CByteS
 bool COptContentAnalyzer::Parse(CParserContext& context) {
     m_clip = GetBox();
     m_clip.Transform(context.state.ctm);
-    return CContentParser::Parse(context);
+    const bool isRead = CContentParser::Parse(context);
+    m_analysis.isIncomplete |= IsIncomplete();
+    return isRead;
 }
 
 std::unique_ptr<CContentParser> COptContentAnalyzer::CreateParser(BSE::CByteStreamPtr content,

@@ -17,6 +17,7 @@ struct CContentAnalysis {
     CDocument& document;
     const CRedundantObjectOptimizer& redundantObjects;
     CAnalysis results = {};
+    bool isIncomplete = false; // nobody knows all that is shown
     // Patterns, soft masks and glyphs, each with the page whose resources it uses, or 0. Once is enough:
     // where they are drawn makes no difference.
     std::set<std::pair<std::uint32_t, int>> doneStreams = {};

@@ -480,9 +480,8 @@ void CContentParser::DoXObject(std::string_view name) {
     }
 }
 
-// Whether a form draws itself, or forms nest as they never do in earnest.
+// Whether a form draws itself.
 bool CContentParser::IsDrawing(const CObjectPtr& form) const {
-    if (m_forms && m_forms->depth >= kDeepestForm) return true;
     for (const CFormChain* chain = m_forms; chain; chain = chain->outer)
         if (chain->form == form.Get()) return true;
     return false;
@@ -496,7 +495,10 @@ void CContentParser::DoForm(std::string_view name, const CObjectPtr& form) {
 
 void CContentParser::ParseNested(std::string_view name, const CObjectPtr& object,
                                  const BSE::CRect& defaultBox, CGraphicsState state) {
-    const BSE::CByteStreamPtr content = IsDrawing(object) ? BSE::CByteStreamPtr() : object.GetDecodedStream();
+    const bool isTooDeep = m_forms && m_forms->depth >= kDeepestForm; // as forms never nest in earnest
+    m_budget.isExceeded |= isTooDeep;
+    const BSE::CByteStreamPtr content =
+        isTooDeep || IsDrawing(object) ? BSE::CByteStreamPtr() : object.GetDecodedStream();
     if (!content.IsValid()) {
         ReportName(PDF_E_EMPTYXOBJ, name);
         return;

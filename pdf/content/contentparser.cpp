@@ -14,7 +14,7 @@ namespace {
 using enum TTokenType;
 
 // Larger content isn't written by anybody; compressed to a thousandth, it would fill the memory.
-constexpr std::size_t kMostData = std::size_t{1} << 30;
+constexpr std::size_t kMostData = std::size_t{1} << 28;
 // An operator with more operands is dropped.
 constexpr std::size_t kMostOperands = std::size_t{1} << 20;
 // What forms within forms may come to, counted once for every time that one is drawn. Their number can double
@@ -122,12 +122,18 @@ bool CContentParser::ReadData() {
         const std::uint64_t got = m_content->ReadAll(data.data() + size, step);
         data.resize(size + got);
         if (got < step) break;
-        if (data.size() > kMostData) return false;
+        if (data.size() > kMostData) {
+            m_budget.isExceeded = true;
+            return false;
+        }
         step = data.size();
     }
     if (!m_forms) return true;
     const std::size_t cost = data.size() + kFormCost;
-    if (cost > m_budget.formData) return false;
+    if (cost > m_budget.formData) {
+        m_budget.isExceeded = true;
+        return false;
+    }
     m_budget.formData -= cost;
     return true;
 }

@@ -158,6 +158,9 @@ protected:
     [[nodiscard]] std::size_t CountOpenStates() const { return m_savedStates.GetDepth(); }
     [[nodiscard]] std::size_t CountOpenMarks() const { return m_visibility.size() - 1; }
     void SetPainted() { m_hasPainted = true; }
+    // After Parse: some content was passed over that readers may show. There was too much of it, or forms
+    // were nested too deeply.
+    [[nodiscard]] bool IsIncomplete() const { return m_budget.isExceeded; }
     // For content that is written again: numbers beyond what readers accept are cut down to it, those beyond
     // the limit of PDF/A-1 reported.
     void CheckNumbers();
@@ -178,6 +181,7 @@ private:
         std::size_t formData;
         std::size_t imageData;
         int reports;
+        bool isExceeded = false;
     };
 
     [[nodiscard]] bool ReadData();

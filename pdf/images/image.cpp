@@ -11,6 +11,9 @@
 namespace PDF {
 namespace {
 
+// In bytes. Nobody has scanned more into one image, while a few bytes of fax data can claim terabytes.
+constexpr std::uint64_t kMostSamples = std::uint64_t{1} << 31;
+
 struct CFilterName {
     std::string_view name;
     std::string_view shortName;
@@ -159,6 +162,8 @@ bool CImage::IsAmbiguous(bool isCoded) {
 BSE::CByteStreamPtr CImage::GetSampleStream() {
     if (m_samples) return m_samples;
     const CImageFormat format = GetFormat();
+    if (format.GetRowSize() * static_cast<std::uint64_t>(std::max(format.height, 0)) > kMostSamples)
+        return {};
     const BSE::CByteStreamPtr data = m_object.GetDecodedStream();
     const auto* rows = dynamic_cast<const BSE::CRowDecodeFilter*>(data.Get());
     // Coded images have a size of their own.

@@ -85,6 +85,30 @@ struct CAnalyzed {
 
 } // namespace
 
+TEST(Analysis, KeepsAllWhenFormsNestTooDeeply) {
+    constexpr int kForms = 120;
+    const std::string resources = "/Resources<</XObject<</X 5 0 R/F 7 0 R>>/Font<</A 6 0 R>>>>";
+    std::vector<std::string> objects{
+        "<</Pages 2 0 R>>",
+        "<</Kids[3 0 R]>>",
+        "<</Type/Page/MediaBox[0 0 100 100]/Contents 4 0 R" + resources + ">>",
+        Stream("", "BT /A 1 Tf (a) Tj ET /F Do 200 0 0 200 0 0 cm /X Do"),
+        Stream("/Subtype/Image/Width 20/Height 10/BitsPerComponent 8/ColorSpace/DeviceGray",
+               std::string(200, 'x')),
+        "<</Type/Font/Subtype/TrueType/BaseFont/A>>",
+    };
+    for (int i = 0; i < kForms; ++i) {
+        const std::string inner = std::to_string(8 + i) + " 0 R";
+        objects.push_back(
+            Stream("/Subtype/Form/BBox[0 0 100 100]/Resources<</XObject<</F " + inner + ">>>>", "/F Do"));
+    }
+    objects.push_back(
+        Stream("/Subtype/Form/BBox[0 0 100 100]" + resources, "BT /A 1 Tf (b) Tj ET 9 0 0 9 0 0 cm /X Do"));
+    CAnalyzed analyzed(SpellFile(objects));
+    EXPECT_EQ(analyzed.DescribeImage(), "0-10 0-5 7.2x3.6 copied");
+    EXPECT_EQ(analyzed.GetUsedCodes(6), "all");
+}
+
 TEST(Analysis, MeasuresWhatCanBeSeenOfAnImage) {
     const std::string whole = "0-20 0-10 14.4x14.4";
     const std::string draw = " 100 0 0 50 0 0 cm /X Do ";
