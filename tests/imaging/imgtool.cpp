@@ -5,7 +5,6 @@
 //     imgtool recode IN.tif OUT.tif COMPRESSION    as TIFF calls it by number, such as 4 or 5
 //     imgtool copy IN.tif OUT.tif                  without decoding
 //     imgtool import IN.tif OUT.pdf                each page as an image on a page
-#include "base/streams/filestream.h"
 #include "base/streams/outputfile.h"
 #include "base/unicode.h"
 #include "imaging/codec.h"
@@ -15,6 +14,7 @@
 #include "pdf/color/cms.h"
 #include "pdf/core/library.h"
 #include "pdf/core/values.h"
+#include "tests/toolsupport.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -32,10 +32,6 @@ constexpr std::string_view kCompressions[] = {"raw",       "jpeg",   "flate", "l
 constexpr const char* kModels[] = {
     "gray",           "gray and alpha", "RGB", "RGB and alpha", "CMYK", "YCbCr", "", "palette", "Lab", "",
     "CMYK and alpha", "unknown colours"};
-
-BSE::CByteStreamPtr OpenFile(const std::string& path) {
-    return BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16(path), BSE::FileMode::Read, nullptr);
-}
 
 bool ShowInfo(CCodec& input) {
     bool isGood = true;
@@ -177,15 +173,15 @@ bool Import(TIFF::CDocument& input, const BSE::CByteStreamPtr& to) {
 bool Run(const std::string& command, const std::vector<std::string>& names) {
     if (command == "info" || command == "convert") {
         const auto input = CCodec::Create(nullptr, BSE::ToUtf16(names[0]));
-        if (!input || !input->OpenRead(OpenFile(names[0]))) return false;
+        if (!input || !input->OpenRead(OpenFile(names[0], BSE::FileMode::Read))) return false;
         if (command == "info") return ShowInfo(*input);
         if (names.size() < 2) return false;
         BSE::COutputFile file(BSE::ToUtf16(names[1]));
         return file.IsValid() &&
                Convert(*input, names[1], file.GetStream(), names.size() > 2 ? names[2] : "") && file.Commit();
     }
-    const auto input =
-        BSE::MakeObject<TIFF::CDocument>(OpenFile(names[0]), TIFF::CDocument::Mode::Read, nullptr);
+    const auto input = BSE::MakeObject<TIFF::CDocument>(OpenFile(names[0], BSE::FileMode::Read),
+                                                        TIFF::CDocument::Mode::Read, nullptr);
     if (!input->IsValid() || names.size() < 2) return false;
     BSE::COutputFile file(BSE::ToUtf16(names[1]));
     if (!file.IsValid()) return false;

@@ -6,19 +6,10 @@
 #include "base/encoding.h"
 #include "base/unicode.h"
 #include "linearizer/linearizer.h"
+#include "tests/toolsupport.h"
 
 #include <cstdio>
 #include <cstdlib>
-
-namespace {
-
-class CPrinter final : public BSE::CErrorHandler {
-    void Handle(BSE::CErrorPtr error) override {
-        std::fprintf(stderr, "%08x %s\n", error->GetCode(), BSE::ToUtf8(error->GetMessage()).c_str());
-    }
-};
-
-} // namespace
 
 int main(int count, char** arguments) {
     if (count < 3) return 2;
@@ -27,7 +18,7 @@ int main(int count, char** arguments) {
     PDL::PDProtection protection{getPassword(4), getPassword(5), -1, 128};
     if (count > 6) protection.permissions = std::atoi(arguments[6]);
     if (count > 7) protection.keyBits = std::atoi(arguments[7]);
-    CPrinter errors;
+    CErrorPrinter errors;
     return PDL::LinearizeFile(BSE::ToUtf16(arguments[1]), getPassword(3), BSE::ToUtf16(arguments[2]),
                               protection, &errors)
                ? 0

@@ -2,46 +2,35 @@
 //     xmptool xml IN OUT        reads XML and writes its root element again
 //     xmptool copy IN OUT       reads a packet and writes it as ours
 //     xmptool compare A B       tells what differs between two packets
-#include "base/errorhandlers.h"
-#include "base/streams/filestream.h"
-#include "base/unicode.h"
 #include "metadata/xml/document.h"
 #include "metadata/xmp/compare.h"
 #include "metadata/xmp/packet.h"
+#include "tests/toolsupport.h"
 
 #include <fstream>
-#include <iostream>
 #include <string_view>
 
 namespace {
 
-class CPrinter final : public BSE::CErrorHandler {
-public:
-    CPrinter() { SetReportLevel(BSE::ReportLevel::Everything); }
-
-protected:
-    void Handle(BSE::CErrorPtr error) override { std::cerr << BSE::ToUtf8(error->GetMessage()) << '\n'; }
-};
-
 BSE::CByteStreamPtr Open(const char* path) {
-    return new BSE::CFileStream(BSE::ToUtf16(path), BSE::FileMode::Read, nullptr);
+    return OpenFile(path, BSE::FileMode::Read);
 }
 
 bool Save(const char* path, const std::string& text) {
     return static_cast<bool>(std::ofstream(path, std::ios::binary) << text << std::flush);
 }
 
-bool CopyXml(const char* from, const char* to, CPrinter& printer) {
+bool CopyXml(const char* from, const char* to, CErrorPrinter& printer) {
     XML::CDocument document(&printer);
     return document.Parse(*Open(from)) && Save(to, XML::Serialize(*document.GetDocumentElement()));
 }
 
-bool CopyPacket(const char* from, const char* to, CPrinter& printer) {
+bool CopyPacket(const char* from, const char* to, CErrorPrinter& printer) {
     const auto result = XMP::ReadPacket(Open(from), &printer);
     return result.meta && Save(to, WritePacket(*result.meta));
 }
 
-bool Compare(const char* left, const char* right, CPrinter& printer) {
+bool Compare(const char* left, const char* right, CErrorPrinter& printer) {
     const auto a = XMP::ReadPacket(Open(left), &printer);
     const auto b = XMP::ReadPacket(Open(right), &printer);
     return a.meta && b.meta && XMP::ReportDifferences(*a.meta, *b.meta);
@@ -55,6 +44,7 @@ int main(int count, char** arguments) {
                            : command == "copy"    ? CopyPacket
                            : command == "compare" ? Compare
                                                   : nullptr;
-    CPrinter printer;
+    CErrorPrinter printer;
+    printer.SetReportLevel(BSE::ReportLevel::Everything);
     return !operation ? 2 : operation(arguments[2], arguments[3], printer) ? 0 : 1;
 }

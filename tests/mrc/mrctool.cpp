@@ -1,13 +1,12 @@
 // Splits scanned pages, as TIFF files.
 //
 //     mrctool analyse IN.tif OUT.tif MASK.pbm [PARAMETERS]    prints the pictures that are found on page 1
-#include "base/streams/filestream.h"
 #include "base/streams/outputfile.h"
-#include "base/unicode.h"
 #include "imaging/tiff/document.h"
 #include "mrc/analysis/internalengine.h"
 #include "mrc/analysis/processor.h"
 #include "mrc/analysis/resultxml.h"
+#include "tests/toolsupport.h"
 
 #include <chrono>
 #include <cstdio>
@@ -19,13 +18,11 @@ namespace {
 using namespace TIFF;
 
 BSE::CObjectPtr<CDocument> Open(const std::string& path) {
-    return BSE::MakeObject<CDocument>(
-        BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16(path), BSE::FileMode::Read, nullptr),
-        CDocument::Mode::Read, nullptr);
+    return BSE::MakeObject<CDocument>(OpenFile(path, BSE::FileMode::Read), CDocument::Mode::Read, nullptr);
 }
 
 BSE::CByteStreamPtr Create(const std::string& path) {
-    return BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16(path), BSE::FileMode::CreateWrite, nullptr);
+    return OpenFile(path, BSE::FileMode::CreateWrite);
 }
 
 bool WriteMask(CImage& mask, const std::string& path) {

@@ -12,11 +12,11 @@
 #include "fontjudge.h"
 #include "programfont.h"
 
-#include "base/streams/filestream.h"
 #include "base/unicode.h"
 #include "fonts/programs/fontfile.h"
 #include "fonts/programs/fontprogram.h"
 #include "pdf/core/file.h"
+#include "tests/toolsupport.h"
 
 #include <algorithm>
 #include <charconv>
@@ -46,8 +46,7 @@ bool WriteFile(const std::string& path, std::span<const std::uint8_t> data) {
 }
 
 bool OpenPdf(CFile& file, const std::string& path) {
-    return file.Open(BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16(path), BSE::FileMode::Read, &file)) &&
-           file.Authenticate(CTextString(u""));
+    return file.Open(OpenFile(path, BSE::FileMode::Read, &file)) && file.Authenticate(CTextString(u""));
 }
 
 TBytes ReadStream(const CObjectPtr& object) {

@@ -2,10 +2,10 @@
 //
 //     annotationtool load IN OUT [PASSWORD]    asks every annotation everything; the copy is a plain one
 //     annotationtool draw IN OUT [PASSWORD]    gives all annotations new appearances, as far as it can
-#include "base/streams/filestream.h"
 #include "base/unicode.h"
 #include "pdf/annotations/annotation.h"
 #include "pdf/document/documentcopier.h"
+#include "tests/toolsupport.h"
 
 #include <cstdio>
 #include <string>
@@ -13,16 +13,6 @@
 namespace {
 
 using namespace PDF;
-
-class CPrinter final : public BSE::CErrorHandler {
-    void Handle(BSE::CErrorPtr error) override {
-        std::fprintf(stderr, "%s\n", BSE::ToUtf8(error->GetMessage()).c_str());
-    }
-};
-
-BSE::CByteStreamPtr OpenStream(const char* path, BSE::FileMode mode, BSE::IErrorContext* errors) {
-    return BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16(path), mode, errors);
-}
 
 void Print(const CAnnotation& annotation) {
     const CRect rect = annotation.GetRect();
@@ -49,10 +39,10 @@ int main(int argc, char** argv) {
         std::fprintf(stderr, "usage: annotationtool load|draw IN OUT [PASSWORD]\n");
         return 2;
     }
-    CPrinter errors;
+    CErrorPrinter errors;
     CDocument document(&errors);
     const CTextString password(BSE::ToUtf16(argc > 4 ? argv[4] : ""));
-    if (!document.Open(OpenStream(argv[2], BSE::FileMode::Read, &errors), password)) return 1;
+    if (!document.Open(OpenFile(argv[2], BSE::FileMode::Read, &errors), password)) return 1;
     for (int i = 1; i <= document.GetPageCount(); ++i) {
         const CPage page = document.GetPage(i);
         for (const CObjectPtr& entry : Elements(page.GetObject()["Annots"])) {
@@ -62,6 +52,6 @@ int main(int argc, char** argv) {
         }
     }
     CDocument copy(&errors);
-    const auto output = OpenStream(argv[3], BSE::FileMode::CreateReadWrite, &errors);
+    const auto output = OpenFile(argv[3], BSE::FileMode::CreateReadWrite, &errors);
     return CDocumentCopier(document, copy).SaveAs(output) ? 0 : 1;
 }

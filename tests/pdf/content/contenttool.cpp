@@ -4,11 +4,11 @@
 //     contenttool copy IN OUT [PASSWORD]       the document with all of its content generated anew
 //     contenttool compare IN OUT [PASSWORD]    the same; prints how large the content was and is, both
 //                                              compressed by this library
-#include "base/streams/filestream.h"
 #include "base/unicode.h"
 #include "pdf/content/contentcopier.h"
 #include "pdf/core/filterfactory.h"
 #include "pdf/document/documentcopier.h"
+#include "tests/toolsupport.h"
 
 #include <cstdio>
 #include <string>
@@ -17,12 +17,6 @@
 namespace {
 
 using namespace PDF;
-
-class CPrinter final : public BSE::CErrorHandler {
-    void Handle(BSE::CErrorPtr error) override {
-        std::fprintf(stderr, "%08x %s\n", error->GetCode(), BSE::ToUtf8(error->GetMessage()).c_str());
-    }
-};
 
 std::int64_t GetCompressedSize(const BSE::CByteStreamPtr& data) {
     const auto target = BSE::MakeObject<BSE::CMemoryStream>();
@@ -149,10 +143,6 @@ int Parse(CDocument& document) {
     return isComplete ? 0 : 1;
 }
 
-BSE::CByteStreamPtr OpenFile(const char* path, BSE::FileMode mode, BSE::IErrorContext& errors) {
-    return BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16(path), mode, &errors);
-}
-
 } // namespace
 
 int main(int count, char** arguments) {
@@ -162,16 +152,16 @@ int main(int count, char** arguments) {
         std::fputs("usage: contenttool parse IN [PASSWORD] | copy|compare IN OUT [PASSWORD]\n", stderr);
         return 2;
     }
-    CPrinter errors;
+    CErrorPrinter errors;
     errors.SetReportLevel(BSE::ReportLevel::Errors);
-    const BSE::CByteStreamPtr input = OpenFile(arguments[2], BSE::FileMode::Read, errors);
+    const BSE::CByteStreamPtr input = OpenFile(arguments[2], BSE::FileMode::Read, &errors);
     const CTextString password(BSE::ToUtf16(count > passwordAt ? arguments[passwordAt] : ""));
     CDocument document(&errors);
     if (!document.Open(input, password)) return 1;
     if (command == "parse") return Parse(document);
     CDocument copy(&errors);
     CContentRewriter rewriter(document, copy, command == "compare");
-    if (!rewriter.SaveAs(OpenFile(arguments[3], BSE::FileMode::CreateReadWrite, errors))) return 1;
+    if (!rewriter.SaveAs(OpenFile(arguments[3], BSE::FileMode::CreateReadWrite, &errors))) return 1;
     if (command == "compare")
         std::printf("%lld %lld\n", static_cast<long long>(rewriter.GetOldSize()),
                     static_cast<long long>(rewriter.GetNewSize()));

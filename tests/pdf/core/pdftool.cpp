@@ -2,13 +2,13 @@
 // and writes:
 //
 //     pdftool copy IN OUT [PASSWORD]         everything that the catalog and the information dictionary reach
-//     pdftool dump IN [PASSWORD]             all objects, laid out like `qpdf --json`; digests in place of
-//     data pdftool stream IN NUMBER [PASSWORD]    the decoded data of one stream
+//     pdftool dump IN [PASSWORD]             all objects, laid out like `qpdf --json`, with digests of data
+//     pdftool stream IN NUMBER [PASSWORD]    the decoded data of one stream
 #include "base/hash.h"
-#include "base/streams/filestream.h"
 #include "base/unicode.h"
 #include "pdf/core/file.h"
 #include "pdf/core/traverser.h"
+#include "tests/toolsupport.h"
 
 #include <charconv>
 #include <cstdio>
@@ -20,22 +20,14 @@ namespace {
 
 using namespace PDF;
 
-class CPrinter final : public BSE::CErrorHandler {
-    void Handle(BSE::CErrorPtr error) override {
-        std::fprintf(stderr, "%s\n", BSE::ToUtf8(error->GetMessage()).c_str());
-    }
-};
-
 bool Open(CFile& file, const std::string& path, const std::string& password) {
-    const auto stream = BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16(path), BSE::FileMode::Read, &file);
-    return file.Open(stream) && file.Authenticate(CTextString(BSE::ToUtf16(password)));
+    return file.Open(OpenFile(path, BSE::FileMode::Read, &file)) &&
+           file.Authenticate(CTextString(BSE::ToUtf16(password)));
 }
 
 bool Copy(CFile& source, const std::string& path, BSE::IErrorContext& errors) {
     CFile target(&errors);
-    if (!target.Create(
-            BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16(path), BSE::FileMode::CreateReadWrite, &target)))
-        return false;
+    if (!target.Create(OpenFile(path, BSE::FileMode::CreateReadWrite, &target))) return false;
     const CVersion::Number version = source.GetFileVersion();
     target.SetVersion(version.major, version.minor);
     CObjectCopier copier(source, target);
@@ -147,7 +139,7 @@ int main(int count, char** arguments) {
         std::fputs("usage: pdftool copy IN OUT | dump IN | stream IN NUMBER  [PASSWORD]\n", stderr);
         return 2;
     }
-    CPrinter errors;
+    CErrorPrinter errors;
     CFile file(&errors);
     if (!Open(file, words[1], words.size() > own ? words[own] : "")) return 1;
     if (command == "copy") return Copy(file, words[2], errors) ? 0 : 1;

@@ -2,9 +2,9 @@
 //
 //     doctool copy IN OUT [PASSWORD]
 //     doctool pages IN [PASSWORD]    the page count; then the boxes and the rotation of each page
-#include "base/streams/filestream.h"
 #include "base/unicode.h"
 #include "pdf/document/documentcopier.h"
+#include "tests/toolsupport.h"
 
 #include <cstdio>
 #include <string>
@@ -12,16 +12,6 @@
 namespace {
 
 using namespace PDF;
-
-class CPrinter final : public BSE::CErrorHandler {
-    void Handle(BSE::CErrorPtr error) override {
-        std::fprintf(stderr, "%s\n", BSE::ToUtf8(error->GetMessage()).c_str());
-    }
-};
-
-BSE::CByteStreamPtr OpenStream(const char* path, BSE::FileMode mode, BSE::IErrorContext* errors) {
-    return BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16(path), mode, errors);
-}
 
 void PrintBox(const char* name, const CRect& box) {
     std::printf(" %s %.2f %.2f %.2f %.2f", name, box.x1, box.y1, box.x2, box.y2);
@@ -48,15 +38,15 @@ int main(int argc, char** argv) {
         std::fprintf(stderr, "usage: doctool copy IN OUT [PASSWORD] | pages IN [PASSWORD]\n");
         return 2;
     }
-    CPrinter errors;
+    CErrorPrinter errors;
     CDocument document(&errors);
     const CTextString password(BSE::ToUtf16(argc > passwordAt ? argv[passwordAt] : ""));
-    if (!document.Open(OpenStream(argv[2], BSE::FileMode::Read, &errors), password)) return 1;
+    if (!document.Open(OpenFile(argv[2], BSE::FileMode::Read, &errors), password)) return 1;
     if (command == "pages") {
         PrintPages(document);
         return 0;
     }
     CDocument copy(&errors);
-    const auto output = OpenStream(argv[3], BSE::FileMode::CreateReadWrite, &errors);
+    const auto output = OpenFile(argv[3], BSE::FileMode::CreateReadWrite, &errors);
     return CDocumentCopier(document, copy).SaveAs(output) ? 0 : 1;
 }

@@ -5,11 +5,11 @@
 //     pdffonttool places FILE [PASSWORD]    where each glyph of these stands, a line for each
 //     pdffonttool widths FILE [PASSWORD]    codes in use that the embedded program, as FreeType reads it,
 //                                           shows with another width
-#include "base/streams/filestream.h"
 #include "base/unicode.h"
 #include "pdf/content/contentparser.h"
 #include "pdf/core/generator.h"
 #include "pdf/document/document.h"
+#include "tests/toolsupport.h"
 
 #include <cmath>
 #include <cstdio>
@@ -160,9 +160,8 @@ int main(int count, char** arguments) {
         return 2;
     }
     CDocument document;
-    const auto input =
-        BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16(arguments[2]), BSE::FileMode::Read, nullptr);
-    if (!document.Open(input, CTextString(BSE::ToUtf16(count > 3 ? arguments[3] : "")))) return 1;
+    const CTextString password(BSE::ToUtf16(count > 3 ? arguments[3] : ""));
+    if (!document.Open(OpenFile(arguments[2], BSE::FileMode::Read), password)) return 1;
     if (command == "list") List(document);
     if (command == "text") ReadText(document, TPrint::Text);
     if (command == "places") ReadText(document, TPrint::Places);

@@ -4,24 +4,18 @@
 //     tounicodetool IN OUT
 //
 // Prints how many maps were written, and how many had to stay because their codes aren't CIDs.
-#include "base/streams/filestream.h"
 #include "base/unicode.h"
 #include "fonts/programs/fontprogram.h"
 #include "pdf/core/traverser.h"
 #include "pdf/fonts/tounicode.h"
 #include "tests/pdf/fonts/testobjects.h"
+#include "tests/toolsupport.h"
 
 #include <cstdio>
 
 namespace {
 
 using namespace PDF;
-
-class CPrinter final : public BSE::CErrorHandler {
-    void Handle(BSE::CErrorPtr error) override {
-        std::fprintf(stderr, "%s\n", BSE::ToUtf8(error->GetMessage()).c_str());
-    }
-};
 
 std::shared_ptr<const CEncoding> CreateEncoding(const CObjectPtr& font) {
     CSharedParts shared;
@@ -63,17 +57,14 @@ int main(int argc, char** argv) {
         std::fprintf(stderr, "usage: tounicodetool IN OUT\n");
         return 2;
     }
-    const auto open = [&](const char* path, BSE::FileMode mode, CFile& file) {
-        return BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16(path), mode, &file);
-    };
-    CPrinter errors;
+    CErrorPrinter errors;
     CFile source(&errors);
-    if (!source.Open(open(argv[1], BSE::FileMode::Read, source)) || !source.Authenticate(CTextString()))
+    if (!source.Open(OpenFile(argv[1], BSE::FileMode::Read, &source)) || !source.Authenticate(CTextString()))
         return 1;
     RewriteMaps(source);
 
     CFile target(&errors);
-    if (!target.Create(open(argv[2], BSE::FileMode::CreateReadWrite, target))) return 1;
+    if (!target.Create(OpenFile(argv[2], BSE::FileMode::CreateReadWrite, &target))) return 1;
     CObjectCopier copier(source, target);
     target.SetRoot(copier.Copy(source.GetRoot()));
     return target.Close() ? 0 : 1;

@@ -5,12 +5,11 @@
 // For each image object a line with its number, size, depth and colour space; then NUMBER.samples with the
 // rows as the image object hands them out, and NUMBER.pnm with the same converted to RGB, or to what is
 // asked for (four bytes a pixel after the same kind of header). "incomplete": some of it can't be had.
-#include "base/streams/filestream.h"
-#include "base/unicode.h"
 #include "pdf/color/cms.h"
 #include "pdf/core/file.h"
 #include "pdf/core/library.h"
 #include "pdf/images/image.h"
+#include "tests/toolsupport.h"
 
 #include <cstdio>
 #include <string>
@@ -20,8 +19,7 @@ namespace {
 using namespace PDF;
 
 bool WriteRows(const std::string& path, std::string_view header, CImage& image) {
-    const auto file =
-        BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16(path), BSE::FileMode::CreateReadWrite, nullptr);
+    const BSE::CByteStreamPtr file = OpenFile(path, BSE::FileMode::CreateReadWrite);
     const BSE::CByteStreamPtr samples = image.GetSampleStream();
     return samples.IsValid() && samples->Rewind() &&
            file->WriteAll(reinterpret_cast<const unsigned char*>(header.data()), header.size()) &&
@@ -51,10 +49,8 @@ void Show(CImage image, std::uint32_t number, const std::string& folder, std::st
 int main(int count, char** arguments) {
     if (count < 3) return 2;
     CLibrary::GetLibrary().SetServices({.createCMS = &CCMS::Create});
-    const auto input =
-        BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16(arguments[1]), BSE::FileMode::Read, nullptr);
     CFile file;
-    if (!file.Open(input) || !file.Authenticate({})) return 1;
+    if (!file.Open(OpenFile(arguments[1], BSE::FileMode::Read)) || !file.Authenticate({})) return 1;
     CColorSpaceCache colorSpaces;
     for (std::uint32_t number = 1; number < file.GetObjectCount(); ++number) {
         const CImage image(file.GetInputObject(number), colorSpaces);
