@@ -93,9 +93,7 @@ struct CJBIG2DecodeFilter::Callbacks {
     static std::int32_t TakeLine(const std::uint8_t* line, std::uint32_t row, std::uint32_t, std::uint32_t,
                                  void* context) {
         auto* filter = static_cast<CJBIG2DecodeFilter*>(context);
-        unsigned char* to = filter->m_block.data() + row * filter->m_rowSize;
-        std::transform(line, line + filter->m_rowSize, to,
-                       [](std::uint8_t byte) { return static_cast<unsigned char>(~byte); });
+        InvertSamples(line, filter->m_block.data() + row * filter->m_rowSize, filter->m_rowSize);
         return JB2_SUCCESS;
     }
 };
@@ -216,8 +214,7 @@ CJBIG2EncodeFilter::~CJBIG2EncodeFilter() {
 }
 
 bool CJBIG2EncodeFilter::EncodeRow(const unsigned char* row) {
-    std::transform(row, row + m_rowSize, m_line.begin(),
-                   [](unsigned char byte) { return static_cast<unsigned char>(~byte); });
+    InvertSamples(row, m_line.data(), m_rowSize);
     return JB2_Compress_Line(m_compression, m_line.data()) >= 0;
 }
 

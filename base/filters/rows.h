@@ -39,6 +39,12 @@ inline void WriteSample(unsigned char* row, std::uint64_t index, std::uint32_t b
     }
 }
 
+// Turns black into white, and light into ink. `to` may be `from`.
+inline void InvertSamples(const unsigned char* from, unsigned char* to, std::uint64_t size) {
+    std::transform(from, from + size, to,
+                   [](unsigned char byte) { return static_cast<unsigned char>(~byte); });
+}
+
 // Read hands out whole rows as long as one fits; a smaller request gets a part of a row. A subclass sets the
 // row size, without which nothing can be read, and supplies DecodeRow.
 class CRowDecodeFilter : public CBufferedDecodeFilter {

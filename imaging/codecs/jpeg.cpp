@@ -108,7 +108,7 @@ bool CCodecJPEG::OnStartImage() {
 bool CCodecJPEG::OnWriteRow(const unsigned char* row) {
     row = m_flattener->Convert(row);
     if (m_flattener->GetColorModel() != eCodecCMYK) return m_encoder->WriteAll(row, m_row.size());
-    std::transform(row, row + m_row.size(), m_row.begin(), [](unsigned char byte) { return ~byte; });
+    BSE::InvertSamples(row, m_row.data(), m_row.size());
     return m_encoder->WriteAll(m_row.data(), m_row.size());
 }
 

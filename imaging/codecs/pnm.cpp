@@ -58,7 +58,7 @@ bool CRaster::DecodeRow(unsigned char* to) {
     const std::uint32_t white = (1u << m_bits) - 1;
     if (!m_isText && (m_isBitmap || (m_largest == white && m_bits >= 8))) {
         m_atEnd = m_input->ReadAll(to, m_rowSize) < m_rowSize;
-        if (m_isBitmap) std::transform(to, to + m_rowSize, to, [](unsigned char byte) { return ~byte; });
+        if (m_isBitmap) BSE::InvertSamples(to, to, m_rowSize);
         return !m_atEnd;
     }
     std::fill_n(to, m_rowSize, 0);
@@ -137,7 +137,7 @@ bool CCodecPBM::OnStartImage() {
 
 bool CCodecPBM::OnWriteRow(const unsigned char* row) {
     if (m_row.empty()) return m_output->WriteAll(row, GetRowSize());
-    std::transform(row, row + m_row.size(), m_row.begin(), [](unsigned char byte) { return ~byte; });
+    BSE::InvertSamples(row, m_row.data(), m_row.size());
     return m_output->WriteAll(m_row.data(), m_row.size());
 }
 

@@ -338,7 +338,7 @@ void CCodecTIFF::SetCompression() {
 bool CCodecTIFF::OnWriteRow(const unsigned char* row) {
     if (m_flattener) return m_page->WriteRows(m_flattener->Convert(row), 1);
     if (m_isInverted) {
-        std::transform(row, row + m_row.size(), m_row.begin(), [](unsigned char byte) { return ~byte; });
+        BSE::InvertSamples(row, m_row.data(), m_row.size());
         return m_page->WriteRows(m_row.data(), 1);
     }
     if (image.colorModel == eCodecPalette && image.transparentIndex >= 0) row = AddTransparency(row);

@@ -12,9 +12,7 @@ CStoredRowsFilter::CStoredRowsFilter(BSE::CByteStreamPtr source, const CImageFor
 
 bool CStoredRowsFilter::ReadRow(unsigned char* to) {
     if (m_input->ReadAll(to, m_rowSize) != m_rowSize) return false;
-    if (m_isInverted)
-        std::transform(to, to + m_rowSize, to,
-                       [](unsigned char byte) { return static_cast<unsigned char>(~byte); });
+    if (m_isInverted) BSE::InvertSamples(to, to, m_rowSize);
     return true;
 }
 
