@@ -25,11 +25,6 @@ std::uint64_t GetStoredSize(const CObjectPtr& stream) {
            GetEntrySize(stream["Filter"], stream["DecodeParms"]);
 }
 
-bool IsAll(const CColorValue& color, double value) {
-    return color.GetCount() > 0 &&
-           std::ranges::all_of(color.GetComponents(), [&](double component) { return component == value; });
-}
-
 // The compressions that the options allow for images of this kind.
 std::uint32_t GetAllowed(const COptions& options, CImage& image) {
     const CColorSpace* space = image.GetColorSpace();
@@ -178,26 +173,27 @@ void CImagePass::SimplifyMasks(CWork& work) {
     CImage& image = work.image;
     const CObjectPtr mask = image.GetMask();
     CImage softMask = image.GetSMask();
-    const bool isReduced = m_options.reduceColorComplexity;
-    if (!softMask) {
-        if (!mask.IsStream() || !isReduced) return;
-        const CDistinctColors colors = CImage(mask, m_input.GetColorSpaces()).GetDistinctColors();
-        if (colors.count != TColorCount::One || !IsAll(colors.first, 0)) return;
-        image.SetMask({}); // it lets everything through
-        work.hasOtherMasks = work.isChanged = true;
-        return;
-    }
-    if (mask) {
+    if (softMask && mask) {
         image.SetMask({}); // readers pass over it
         work.hasOtherMasks = true;
     }
-    if (!isReduced || image.IsTiedToSamples()) return;
+    if (!m_options.reduceColorComplexity) return;
+    if (softMask && !image.IsTiedToSamples()) return SimplifySoftMask(work, softMask);
+    if (softMask || !mask.IsStream()) return;
+    const CDistinctColors colors = CImage(mask, m_input.GetColorSpaces()).GetDistinctColors();
+    if (colors.count != TColorCount::One || !colors.first.IsAll(0)) return;
+    image.SetMask({}); // it lets everything through
+    work.hasOtherMasks = work.isChanged = true;
+}
+
+void CImagePass::SimplifySoftMask(CWork& work, CImage& softMask) {
     const CDistinctColors colors = softMask.GetDistinctColors();
-    const auto isOpaqueOrClear = [](const CColorValue& color) { return IsAll(color, 0) || IsAll(color, 1); };
+    const auto isOpaqueOrClear = [](const CColorValue& color) { return color.IsAll(0) || color.IsAll(1); };
+    const bool isOpaque = colors.count == TColorCount::One && colors.first.IsAll(1);
     if (colors.count == TColorCount::Two && isOpaqueOrClear(colors.first) && isOpaqueOrClear(colors.second))
         work.mask = FindStencil(softMask, work.use);
-    if (!work.mask && (colors.count != TColorCount::One || !IsAll(colors.first, 1))) return;
-    image.SetSMask({});
+    if (!isOpaque && !work.mask) return;
+    work.image.SetSMask({});
     work.maskKey = "Mask";
     work.hasOtherMasks = work.isChanged = true;
 }

@@ -49,6 +49,7 @@ private:
     [[nodiscard]] CObjectPtr WriteEmptyForm(const CObjectPtr& image);
     [[nodiscard]] CImage MakeCopy(const CObjectPtr& image) const;
     void SimplifyMasks(CWork& work);
+    void SimplifySoftMask(CWork& work, CImage& softMask);
     [[nodiscard]] CObjectPtr FindStencil(CImage& softMask, const CImageRecord& use);
     void Change(CWork& work);
     bool ConvertMattedToGray(CWork& work);

@@ -30,6 +30,11 @@ using CMatrix = std::array<CTriple, 3>; // by rows
     return value <= 0.00304 ? 12.92 * value : 1.055 * std::pow(value, 1 / 2.4) - 0.055;
 }
 
+// The brightness of a device colour, in bytes.
+[[nodiscard]] constexpr int ComputeGray(int red, int green, int blue) {
+    return (306 * red + 601 * green + 116 * blue + 512) >> 10;
+}
+
 // The inverse of the curve by which L*, a* and b* grow with X, Y and Z.
 [[nodiscard]] inline double DecodeLab(double value) {
     return value >= 6.0 / 29 ? value * value * value : (value - 16.0 / 116) * 0.12841854934601665;

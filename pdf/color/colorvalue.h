@@ -33,6 +33,10 @@ public:
     [[nodiscard]] std::span<const double> GetComponents() const {
         return {m_components.data(), static_cast<std::size_t>(m_count)};
     }
+    // It has components, and all are this one.
+    [[nodiscard]] bool IsAll(double component) const {
+        return m_count > 0 && std::ranges::count(GetComponents(), component) == m_count;
+    }
     // 0 behind the last one.
     [[nodiscard]] double operator[](int index) const { return index < m_count ? m_components[index] : 0; }
     [[nodiscard]] CObjectPtr ToArray() const;

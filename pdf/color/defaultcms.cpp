@@ -61,10 +61,6 @@ struct CByteColor {
     int r, g, b;
 };
 
-int ToGray(const CByteColor& rgb) {
-    return (306 * rgb.r + 601 * rgb.g + 116 * rgb.b + 512) >> 10;
-}
-
 unsigned char ToByte(double value) {
     return static_cast<unsigned char>(ClampToUnit(value) * 255);
 }
@@ -116,7 +112,7 @@ private:
         }
         const CByteColor rgb = ReadBytes(from);
         if (m_toFormat == TPixelFormat::Gray) {
-            *to = static_cast<unsigned char>(ToGray(rgb));
+            *to = static_cast<unsigned char>(ComputeGray(rgb.r, rgb.g, rgb.b));
         } else if (m_toFormat == TPixelFormat::CMYK) {
             const int inks[] = {255 - rgb.r, 255 - rgb.g, 255 - rgb.b};
             const int black = std::ranges::min(inks);

@@ -145,7 +145,7 @@ bool CDeviceCMYKColorSpace::ConvertRow(const unsigned char* from, unsigned char*
                                        TPixelFormat format) const {
     if (format != TPixelFormat::Gray) return CDeviceColorSpace::ConvertRow(from, to, count, format);
     for (; count > 0; --count, from += 4, ++to) {
-        const int light = (306 * (255 - from[0]) + 601 * (255 - from[1]) + 116 * (255 - from[2]) + 512) >> 10;
+        const int light = ComputeGray(255 - from[0], 255 - from[1], 255 - from[2]);
         *to = static_cast<unsigned char>(light * (255 - from[3]) / 255);
     }
     return true;

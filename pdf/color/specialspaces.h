@@ -87,7 +87,6 @@ public:
     [[nodiscard]] std::string GetComponentName(int index) const override;
     [[nodiscard]] bool IsGray() const override { return m_tint && m_alternate->IsGray(); }
     [[nodiscard]] bool HasColor() const override { return m_tint && m_alternate->HasColor(); }
-    [[nodiscard]] bool IsConvertible() const { return m_tint != nullptr; }
 
 protected:
     CTintColorSpace(TColorSpaceFamily family, std::vector<std::string> inks, CObjectPtr array)

@@ -66,10 +66,6 @@ private:
     unsigned char m_second[4] = {};
 };
 
-bool IsAll(const CColorValue& color, double value) {
-    return std::ranges::all_of(color.GetComponents(), [&](double component) { return component == value; });
-}
-
 } // namespace
 
 CDistinctColors CImage::GetDistinctColors() {
@@ -129,8 +125,8 @@ bool CImage::ReduceColors(TColorCount& found) {
         return true;
     }
     case TColorCount::Two: {
-        const bool isBlackAndWhite = (IsAll(colors.first, 0) && IsAll(colors.second, 1)) ||
-                                     (IsAll(colors.first, 1) && IsAll(colors.second, 0));
+        const bool isBlackAndWhite = (colors.first.IsAll(0) && colors.second.IsAll(1)) ||
+                                     (colors.first.IsAll(1) && colors.second.IsAll(0));
         return isBlackAndWhite && !IsBitonal() && ConvertToBitonal(TDitheringMode::None);
     }
     case TColorCount::Grays:
