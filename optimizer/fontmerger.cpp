@@ -52,15 +52,6 @@ std::uint16_t GetGlyph(std::span<const std::uint16_t> glyphs, std::size_t code) 
     return code < glyphs.size() && glyphs[code] != kNoGlyph ? glyphs[code] : std::uint16_t{0};
 }
 
-CIndirectPtr MakeStream(CFile& file, const std::string& text) {
-    const CIndirectPtr stream = file.NewObject();
-    stream->SetValueObject(Make<CDictionaryObject>());
-    const BSE::CByteStreamPtr data = stream.GetEncodeFilter("FlateDecode");
-    data->WriteAll(reinterpret_cast<const unsigned char*>(text.data()), text.size());
-    data->Finish();
-    return stream;
-}
-
 // Of a CID font.
 CObjectPtr MakeGlyphTable(CFile& file, std::span<const std::uint16_t> glyphs, const std::vector<bool>& used) {
     bool isIdentity = true;
@@ -70,7 +61,7 @@ CObjectPtr MakeGlyphTable(CFile& file, std::span<const std::uint16_t> glyphs, co
         table += static_cast<char>(glyphs[cid] >> 8);
         table += static_cast<char>(glyphs[cid]);
     }
-    return isIdentity ? CObjectPtr(Make<CNameObject>("Identity")) : MakeStream(file, table);
+    return isIdentity ? CObjectPtr(Make<CNameObject>("Identity")) : file.NewStream(table);
 }
 
 } // namespace
@@ -179,7 +170,7 @@ void CFontMerger::Write(const CTarget& target) {
         map.Normalize();
         const std::string text =
             WriteToUnicode(map, *font.GetEncoding(), font.GetNameW(), used, font.GetCodeCount());
-        font.SetEntry("ToUnicode", MakeStream(file, text));
+        font.SetEntry("ToUnicode", file.NewStream(text));
     }
     if (target.hasNewWidths && font.IsComposite()) {
         CFont& below = *font.GetDescendant();

@@ -236,10 +236,7 @@ void CFontPass::ListGlyphs(const CFont& font) {
         for (std::size_t cid = 0; cid < glyphs.size(); ++cid)
             if (glyphs[cid] < used.size() && used[glyphs[cid]])
                 bits[cid / 8] |= static_cast<unsigned char>(0x80 >> cid % 8);
-        const CObjectPtr set = m_document.GetFile().NewObject();
-        set.GetIndirect()->SetValueObject(Make<CDictionaryObject>());
-        const BSE::CByteStreamPtr data = set.GetEncodeFilter("FlateDecode");
-        if (data->WriteAll(bits.data(), bits.size()) && data->Finish()) descriptor.AddEntry("CIDSet", set);
+        descriptor.AddEntry("CIDSet", m_document.GetFile().NewStream(bits));
     } else if (program.GetOutlineFormat() != OutlineFormat::TrueType) {
         std::string names;
         for (const std::string& name : program.GetGlyphNames())

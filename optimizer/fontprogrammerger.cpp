@@ -31,14 +31,8 @@ bool UsesBuiltInEncoding(CFont& font) {
     const CObjectPtr encoding = font.GetObject()["Encoding"];
     if (font.IsComposite() || encoding.IsName() || encoding["BaseEncoding"].IsName()) return false;
     std::vector<bool> open = font.GetUsedCodes();
-    std::int64_t code = 0;
-    for (const CObjectPtr& element : Elements(encoding["Differences"])) {
-        if (element.IsInteger()) code = element.GetInteger();
-        if (!element.IsName()) continue;
-        if (code >= 0 && code < static_cast<std::int64_t>(open.size()))
-            open[static_cast<std::size_t>(code)] = false;
-        ++code;
-    }
+    ForEachDifference(encoding["Differences"],
+                      [&](std::size_t code, std::string_view) { open[code] = false; });
     return font.AreAllCodesUsed() || std::ranges::find(open, true) != open.end();
 }
 

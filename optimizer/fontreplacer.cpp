@@ -22,8 +22,8 @@ std::string_view FindName(const CFont& font, std::uint32_t code) {
     if (GetGlyphCharacter(name) == character) return name;
     if (!font.GetObject()["ToUnicode"]) return {};
     const CSimpleEncoding& known = CSimpleEncoding::GetShared(GlyphEncoding::PdfDoc);
-    if (const auto code = known.FindCode(character))
-        return known.GetGlyphName(static_cast<std::uint8_t>(*code));
+    if (const auto knownCode = known.FindCode(character))
+        return known.GetGlyphName(static_cast<std::uint8_t>(*knownCode));
     return GetGlyphName(character);
 }
 
@@ -47,16 +47,7 @@ std::optional<std::vector<std::string_view>> FindNames(CFont& font) {
 // An Encoding entry for these names.
 CObjectPtr MakeEncoding(GlyphEncoding base, std::string_view baseName,
                         const std::vector<std::string_view>& names) {
-    const CSimpleEncoding& encoding = CSimpleEncoding::GetShared(base);
-    const CObjectPtr differences = Make<CArrayObject>();
-    std::size_t next = 0;
-    for (std::size_t code = 1; code < names.size(); ++code) {
-        if (names[code].empty() || names[code] == encoding.GetGlyphName(static_cast<std::uint8_t>(code)))
-            continue;
-        if (code != next) differences.Add(Make<CIntegerObject>(static_cast<std::int64_t>(code)));
-        differences.Add(Make<CNameObject>(names[code]));
-        next = code + 1;
-    }
+    const CObjectPtr differences = ListDifferences(names, base);
     if (differences.GetSize() == 0) return Make<CNameObject>(baseName);
     const CObjectPtr dictionary = Make<CDictionaryObject>();
     dictionary.AddEntry("Type", Make<CNameObject>("Encoding"));

@@ -1,19 +1,14 @@
 #include "optimizer/fontwidths.h"
 
 #include "optimizer/fontmarks.h"
+#include "pdf/fonts/widthobjects.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <optional>
 
 namespace PDF {
 namespace {
-
-CObjectPtr MakeNumber(double width) {
-    if (width == std::floor(width)) return Make<CIntegerObject>(static_cast<std::int64_t>(width));
-    return Make<CRealObject>(width);
-}
 
 // Those in arrays within it as well.
 int CountNumbers(const CObjectPtr& array) {
@@ -48,29 +43,19 @@ void WriteSimpleWidths(CFont& font) {
     const std::span<const double> widths = font.GetWidths();
     const auto [first, end] = GetUsedCodes(font);
     const CObjectPtr array = Make<CArrayObject>();
-    for (std::size_t code = first; code < end; ++code) array.Add(MakeNumber(widths[code]));
+    for (std::size_t code = first; code < end; ++code) array.Add(MakeWidth(widths[code]));
     font.SetEntry("FirstChar", Make<CIntegerObject>(static_cast<std::int64_t>(first)));
     font.SetEntry("LastChar", Make<CIntegerObject>(static_cast<std::int64_t>(end) - 1));
     font.SetEntry("Widths", array);
 }
 
 CObjectPtr ListCIDWidths(CFont& font, const std::vector<bool>& used, double usual) {
-    CObjectPtr array = Make<CArrayObject>();
-    CObjectPtr run;
+    std::vector<std::optional<double>> widths(used.size());
     for (std::size_t cid = 0; cid < used.size(); ++cid) {
         const double width = font.GetWidth(static_cast<std::uint32_t>(cid));
-        if (!used[cid] || width == usual) {
-            run.Reset();
-            continue;
-        }
-        if (!run) {
-            run = Make<CArrayObject>();
-            array.Add(Make<CIntegerObject>(static_cast<std::int64_t>(cid)));
-            array.Add(run);
-        }
-        run.Add(MakeNumber(width));
+        if (used[cid] && width != usual) widths[cid] = width;
     }
-    return array;
+    return MakeCIDWidths(widths);
 }
 
 void DropUnusedWidths(std::span<CFont* const> fonts) {

@@ -16,27 +16,26 @@ int CountMatches(const CCodeMap::CCodeSpace& space, std::string_view text) {
     return count;
 }
 
-CCharacterCode TakeCode(std::string_view text, int length) {
-    CCharacterCode code{0, static_cast<int>(std::min<std::size_t>(text.size(), length))};
-    for (const char byte : text.substr(0, code.length))
-        code.value = code.value << 8 | static_cast<std::uint8_t>(byte);
+} // namespace
+
+CCharacterCode ParseCode(std::string_view bytes) {
+    CCharacterCode code{0, static_cast<int>(std::min<std::size_t>(bytes.size(), 99))};
+    for (const char byte : bytes) code.value = code.value << 8 | static_cast<std::uint8_t>(byte);
     return code;
 }
-
-} // namespace
 
 CCharacterCode CCodeMap::ReadCode(std::string_view text) const {
     int nearest = 0;
     int length = kLongestCode;
     for (const CCodeSpace& space : GetCodeSpaces()) {
         const int matches = CountMatches(space, text);
-        if (matches == space.length) return TakeCode(text, space.length);
+        if (matches == space.length) return ParseCode(text.substr(0, space.length));
         // The code space that comes nearest says how much to skip, and of equal ones the shortest.
         if (matches < nearest || (matches == nearest && space.length >= length)) continue;
         nearest = matches;
         length = space.length;
     }
-    return TakeCode(text, length);
+    return ParseCode(text.substr(0, length));
 }
 
 std::optional<std::uint16_t> CCodeMap::GetCID(CCharacterCode code) const {

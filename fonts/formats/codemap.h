@@ -22,6 +22,9 @@ struct CCharacterCode {
 
 inline constexpr int kLongestCode = 4;
 
+// All bytes of a string as one code. Damaged files have strings that are longer than any code.
+[[nodiscard]] CCharacterCode ParseCode(std::string_view bytes);
+
 // Plain data, complete once it is shared.
 struct CCodeMap {
     // Each byte of a code lies between the same bytes of both ends.

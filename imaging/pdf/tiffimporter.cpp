@@ -213,9 +213,8 @@ CObjectPtr CTIFFImporter::MakeColorSpace(TIFF::CImage& source) {
         const auto color = format.GetPaletteColor(i);
         palette.insert(palette.end(), color.begin(), color.end());
     }
-    const CIndirectPtr lookup = m_document.GetFile().NewObject();
-    if (!CopyAll(BSE::MakeObject<BSE::CMemoryStream>(palette), lookup.GetEncodeFilter("FlateDecode", {})))
-        return {};
+    const CIndirectPtr lookup = m_document.GetFile().NewStream(palette);
+    if (!lookup) return {};
     const CObjectPtr indexed = Make<CArrayObject>();
     indexed.Add(Make<CNameObject>("Indexed"));
     indexed.Add(space);
@@ -238,9 +237,8 @@ CObjectPtr CTIFFImporter::GetICCColorSpace(TIFF::CImage& source, TColorSpaceFami
     BSE::CHashSHA1().Digest(profile.data(), profile.size(), reinterpret_cast<unsigned char*>(digest.data()));
     CObjectPtr& space = m_document.GetSharedObjects()["ICC profile " + digest];
     if (space) return space;
-    const CIndirectPtr data = m_document.GetFile().NewObject();
-    if (!CopyAll(BSE::MakeObject<BSE::CMemoryStream>(profile), data.GetEncodeFilter("FlateDecode", {})))
-        return {};
+    const CIndirectPtr data = m_document.GetFile().NewStream(profile);
+    if (!data) return {};
     data.AddEntry("N", Make<CIntegerObject>(components));
     data.AddEntry("Alternate", Make<CNameObject>(GetName(device)));
     const CIndirectPtr array = m_document.GetFile().NewObject();

@@ -135,6 +135,16 @@ CIndirectPtr CFile::NewObject() {
     return GetObject(std::max(m_parts->table.GetCount(), 1u)).GetIndirect();
 }
 
+CIndirectPtr CFile::NewStream(std::span<const unsigned char> data) {
+    const CIndirectPtr object = NewObject();
+    const BSE::CByteStreamPtr encoder = object.GetEncodeFilter("FlateDecode");
+    return encoder->WriteAll(data.data(), data.size()) && encoder->Finish() ? object : CIndirectPtr();
+}
+
+CIndirectPtr CFile::NewStream(std::string_view text) {
+    return NewStream(std::span(reinterpret_cast<const unsigned char*>(text.data()), text.size()));
+}
+
 CObjectPtr CFile::GetObject(std::uint32_t number, std::uint32_t generation) {
     CXRefTable& table = m_parts->table;
     if (CObjectPtr known = table.GetObject(number, generation)) return known;

@@ -9,7 +9,9 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
+#include <string_view>
 
 namespace PDF {
 
@@ -43,6 +45,9 @@ public:
 
     // Without a value, under the first number that is free.
     [[nodiscard]] CIndirectPtr NewObject();
+    // A stream of these data, compressed; nothing when that fails.
+    [[nodiscard]] CIndirectPtr NewStream(std::span<const unsigned char> data);
+    [[nodiscard]] CIndirectPtr NewStream(std::string_view text);
     // An unknown number gives an object without a value; only one that no object can have gives nothing.
     [[nodiscard]] CObjectPtr GetObject(std::uint32_t number, std::uint32_t generation = 0);
     // Never makes an entry: empty for free and unknown numbers.

@@ -13,10 +13,6 @@ namespace {
 // All permissions of ISO 32000-1, table 22.
 constexpr std::uint32_t kAllPermissions = 0xF3C;
 
-CObjectPtr MakeName(std::string_view name) {
-    return Make<CNameObject>(name);
-}
-
 } // namespace
 
 CDocument::CDocument(BSE::IErrorContext* errors)
@@ -104,7 +100,7 @@ bool CDocument::Protect(const CProtection& protection) {
 void CDocument::CreateCatalog() {
     m_catalogLock = CObjectLock(m_file->NewObject());
     m_catalog = m_catalogLock.GetObject();
-    m_catalog.AddEntry("Type", MakeName("Catalog"));
+    m_catalog.AddEntry("Type", Make<CNameObject>("Catalog"));
     m_file->SetRoot(m_catalog);
     m_pages = std::make_unique<CBTree>(*m_file, &m_version);
     m_pages->CreateRoot();
@@ -122,18 +118,18 @@ void CDocument::CompleteStructureTree() {
     if (m_catalog["StructTreeRoot"]) return;
 
     const CIndirectPtr paragraph = m_file->NewObject();
-    paragraph.AddEntry("O", MakeName("Layout"));
+    paragraph.AddEntry("O", Make<CNameObject>("Layout"));
     for (const char* key : {"StartIndent", "EndIndent", "SpaceBefore", "SpaceAfter", "TextIndent"})
         paragraph.AddEntry(key, Make<CIntegerObject>(0));
-    paragraph.AddEntry("TextAlign", MakeName("Start"));
-    paragraph.AddEntry("WritingMode", MakeName("LrTb"));
+    paragraph.AddEntry("TextAlign", Make<CNameObject>("Start"));
+    paragraph.AddEntry("WritingMode", Make<CNameObject>("LrTb"));
     const CObjectPtr classes = Make<CDictionaryObject>();
     classes.AddEntry("P", paragraph);
 
     const CIndirectPtr parents = m_file->NewObject();
     parents.AddEntry("Nums", Make<CArrayObject>());
     const CIndirectPtr root = m_file->NewObject();
-    root.AddEntry("Type", MakeName("StructTreeRoot"));
+    root.AddEntry("Type", Make<CNameObject>("StructTreeRoot"));
     root.AddEntry("K", Make<CArrayObject>());
     root.AddEntry("ParentTree", parents);
     root.AddEntry("ParentTreeNextKey", Make<CIntegerObject>(0));

@@ -15,12 +15,6 @@ constexpr int kLongestChain = 8;
 constexpr std::size_t kMostCodeSpaces = 64;
 constexpr std::size_t kMostUndefinedRanges = 256;
 
-std::uint32_t ReadCodeValue(std::string_view bytes) {
-    std::uint32_t value = 0;
-    for (const char byte : bytes) value = value << 8 | static_cast<std::uint8_t>(byte);
-    return value;
-}
-
 // Reads the operators of a CMap file (Adobe Technical Note 5014). What is damaged ends its block only.
 class CCMapReader {
 public:
@@ -70,12 +64,11 @@ private:
             return false;
 
         while (m_scanner.NextToken() && m_scanner.GetType() == PS::TTokenType::String) {
-            const int length = static_cast<int>(std::min<std::size_t>(m_scanner.GetText().size(), 99));
-            const std::uint32_t first = ReadCodeValue(m_scanner.GetText());
+            const auto [first, length] = ParseCode(m_scanner.GetText());
             std::uint32_t last = first;
             if (isRange) {
                 if (!m_scanner.NextToken() || m_scanner.GetType() != PS::TTokenType::String) break;
-                last = ReadCodeValue(m_scanner.GetText());
+                last = ParseCode(m_scanner.GetText()).value;
             }
             const bool isCode = length >= 1 && length <= kLongestCode && first <= last;
             if (isCodeSpace) {

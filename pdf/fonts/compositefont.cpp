@@ -23,49 +23,66 @@ std::vector<std::uint16_t> ReadGlyphNumbers(const CObjectPtr& stream) {
     return glyphs;
 }
 
-} // namespace
-
-// ISO 32000-1, 9.7.4.3: "first [value ...]" or "first last value". Where ranges overlap,
-// readers know only the one that begins last in front of a CID.
-CCIDFont::CRuns::CRuns(const CObjectPtr& array, int numbers) {
+// What a W or W2 array lists (ISO 32000-1, 9.7.4.3), in its order: "first [value ...]" or "first last value".
+class CListedValues {
+public:
     struct CRange {
         std::uint32_t first;
         std::uint32_t end;
         double value;
     };
-    std::vector<CRange> ranges;
-    double sum = 0;
-    std::uint32_t count = 0;
-    const auto add = [&](std::int64_t first, std::int64_t last, double value) {
+
+    // `numbers` is how many the array has for each CID, of which the first is wanted.
+    CListedValues(const CObjectPtr& array, int numbers) {
+        const int size = array.IsArray() ? array.GetSize() : 0;
+        for (int i = 0; i < size && m_count < kMostListedCIDs;) {
+            const std::int64_t first = array[i].GetInteger();
+            const CObjectPtr next = array[i + 1];
+            if (next.IsArray()) {
+                const int listed = first >= 0 ? (next.GetSize() + numbers - 1) / numbers : 0;
+                for (int k = 0; k < listed && first + k < kMostCIDs; ++k)
+                    Add(first + k, first + k, next[k * numbers].GetReal());
+                i += 2;
+            } else {
+                Add(first, next.GetInteger(), array[i + 2].GetReal());
+                i += 2 + numbers;
+            }
+        }
+    }
+
+    [[nodiscard]] std::vector<CRange>& GetRanges() { return m_ranges; }
+    [[nodiscard]] std::optional<double> GetMean() const {
+        return m_count > 0 ? std::optional(m_sum / m_count) : std::nullopt;
+    }
+
+private:
+    void Add(std::int64_t first, std::int64_t last, double value) {
         first = std::max<std::int64_t>(first, 0);
         last = std::min<std::int64_t>(last, kMostCIDs - 1);
         if (first > last) return;
         const auto start = static_cast<std::uint32_t>(first);
         const auto end = static_cast<std::uint32_t>(last + 1);
-        if (!ranges.empty() && ranges.back().end == start && ranges.back().value == value)
-            ranges.back().end = end;
+        if (!m_ranges.empty() && m_ranges.back().end == start && m_ranges.back().value == value)
+            m_ranges.back().end = end;
         else
-            ranges.push_back({start, end, value});
-        sum += value * (end - start);
-        count += end - start;
-    };
-    const int size = array.IsArray() ? array.GetSize() : 0;
-    for (int i = 0; i < size && count < kMostListedCIDs;) {
-        const std::int64_t first = array[i].GetInteger();
-        const CObjectPtr next = array[i + 1];
-        if (next.IsArray()) {
-            const int listed = first >= 0 ? (next.GetSize() + numbers - 1) / numbers : 0;
-            for (int k = 0; k < listed && first + k < kMostCIDs; ++k)
-                add(first + k, first + k, next[k * numbers].GetReal());
-            i += 2;
-        } else {
-            add(first, next.GetInteger(), array[i + 2].GetReal());
-            i += 2 + numbers;
-        }
+            m_ranges.push_back({start, end, value});
+        m_sum += value * (end - start);
+        m_count += end - start;
     }
-    if (count > 0) mean = sum / count;
 
-    std::ranges::stable_sort(ranges, {}, &CRange::first);
+    std::vector<CRange> m_ranges;
+    double m_sum = 0;
+    std::uint32_t m_count = 0;
+};
+
+} // namespace
+
+// Where ranges overlap, readers know only the one that begins last in front of a CID.
+CCIDFont::CRuns::CRuns(const CObjectPtr& array, int numbers) {
+    CListedValues listed(array, numbers);
+    mean = listed.GetMean();
+    auto& ranges = listed.GetRanges();
+    std::ranges::stable_sort(ranges, {}, &CListedValues::CRange::first);
     runs.emplace_back(0, std::nullopt);
     for (std::size_t i = 0; i < ranges.size(); ++i) {
         const std::uint32_t next = i + 1 < ranges.size() ? ranges[i + 1].first : kMostCIDs;

@@ -130,6 +130,19 @@ std::optional<std::uint16_t> CEncoding::FindCode(char16_t character) const {
     return GetCode(static_cast<char16_t>(kSymbolArea + character));
 }
 
+CObjectPtr ListDifferences(std::span<const std::string_view> names, GlyphEncoding base) {
+    const auto usual = CSimpleEncoding::GetShared(base).GetGlyphNames();
+    CObjectPtr differences = Make<CArrayObject>();
+    std::size_t next = 0;
+    for (std::size_t code = 1; code < names.size(); ++code) {
+        if (IsUnnamed(names[code]) || names[code] == usual[code]) continue;
+        if (code != next) differences.Add(Make<CIntegerObject>(static_cast<std::int64_t>(code)));
+        differences.Add(Make<CNameObject>(names[code]));
+        next = code + 1;
+    }
+    return differences;
+}
+
 CSimpleEncoding::CSimpleEncoding(GlyphEncoding encoding) : m_name(GetEncodingName(encoding)) {
     const auto& glyphs = GetGlyphEncoding(encoding);
     const auto set = [this](int code, std::string_view name, char16_t character) {
@@ -179,7 +192,10 @@ public:
           m_result(new CSimpleEncoding("DifferenceEncoding")) {
         for (int code = 0; code < 256; ++code) m_result->SetName(code, m_base->m_names[code]);
         m_result->m_characters = m_base->m_characters;
-        ReadNames(dictionary["Differences"]);
+        ForEachDifference(dictionary["Differences"], [this](std::size_t code, std::string_view name) {
+            m_result->SetName(static_cast<int>(code), name);
+            m_isChanged.set(code);
+        });
     }
 
     std::unique_ptr<CSimpleEncoding> Read() {
@@ -201,19 +217,6 @@ public:
     }
 
 private:
-    void ReadNames(const CObjectPtr& differences) {
-        std::int64_t code = 0;
-        for (const CObjectPtr& element : Elements(differences)) {
-            if (element.IsInteger()) code = element.GetInteger();
-            if (!element.IsName()) continue;
-            if (code >= 0 && code < 256) {
-                m_result->SetName(static_cast<int>(code), element.GetName());
-                m_isChanged.set(static_cast<std::size_t>(code));
-            }
-            ++code;
-        }
-    }
-
     void Observe(std::string_view name, bool isKnown) {
         if (name.size() != 2) m_haveAllTwoLetters = false;
         if (isKnown) return;

@@ -91,6 +91,23 @@ public:
     [[nodiscard]] std::optional<std::uint16_t> FindCode(char16_t character) const;
 };
 
+// Differences arrays (ISO 32000-1, table 114) list glyph names, each run of them behind its first code. Calls
+// `use` with each code below 256 and its name.
+template <typename Use>
+void ForEachDifference(const CObjectPtr& differences, Use use) {
+    std::int64_t code = 0;
+    for (const CObjectPtr& element : Elements(differences)) {
+        if (element.IsInteger()) code = element.GetInteger();
+        if (!element.IsName()) continue;
+        if (code >= 0 && code < 256) use(static_cast<std::size_t>(code), element.GetName());
+        ++code;
+    }
+}
+
+// The array for codes whose names differ from those of the base. Codes without a name keep the base's, and so
+// does code 0.
+[[nodiscard]] CObjectPtr ListDifferences(std::span<const std::string_view> names, GlyphEncoding base);
+
 // Encodings of simple fonts: a glyph name and a character for each of 256 codes.
 class CSimpleEncoding final : public CEncoding {
 public:

@@ -265,11 +265,18 @@ bool CFont::IsEncodingDisputed() const {
 bool CFont::MarkUsedGlyphs() {
     CFontProgram* program = GetProgram();
     if (!program) return false;
+    const bool isCertain = MarkGlyphsOfCodes(*program);
+    if (IsEncodingDisputed()) MarkDisputedGlyphs(*program);
+    return isCertain && !m_areAllCodesUsed;
+}
+
+// False when readers may find glyphs in more places than we know of.
+bool CFont::MarkGlyphsOfCodes(CFontProgram& program) {
     const auto glyphs = GetGlyphMap();
     const auto names = GetGlyphNames();
     const std::vector<bool>& usedCodes = GetUsedCodes();
-    std::vector<bool>& usedGlyphs = program->GetUsedGlyphs();
-    bool isCertain = !m_areAllCodesUsed;
+    std::vector<bool>& usedGlyphs = program.GetUsedGlyphs();
+    bool isCertain = true;
     std::set<char32_t> substitutes;
     for (std::size_t code = 0; code < glyphs.size(); ++code) {
         if (!usedCodes[code] && !m_areAllCodesUsed) continue;
@@ -277,24 +284,29 @@ bool CFont::MarkUsedGlyphs() {
             usedGlyphs[glyphs[code]] = true;
         else if (names.empty() || names[code].empty() || names[code] == ".notdef")
             continue;
-        else if (program->GetOutlineFormat() == OutlineFormat::TrueType)
-            isCertain = false; // readers look for such glyphs in more places than we know of
+        else if (program.GetOutlineFormat() == OutlineFormat::TrueType)
+            isCertain = false;
         else
             AddSubstitutes(names[code], static_cast<std::uint8_t>(code), substitutes);
     }
-    if (!substitutes.empty()) {
-        const std::vector<std::string> glyphNames = program->GetGlyphNames();
-        for (std::size_t glyph = 0; glyph < std::min(glyphNames.size(), usedGlyphs.size()); ++glyph)
-            if (substitutes.contains(GetGlyphCharacter(glyphNames[glyph]))) usedGlyphs[glyph] = true;
-    }
-    if (!IsEncodingDisputed()) return isCertain;
+    if (substitutes.empty()) return isCertain;
+    const std::vector<std::string> glyphNames = program.GetGlyphNames();
+    for (std::size_t glyph = 0; glyph < std::min(glyphNames.size(), usedGlyphs.size()); ++glyph)
+        if (substitutes.contains(GetGlyphCharacter(glyphNames[glyph]))) usedGlyphs[glyph] = true;
+    return isCertain;
+}
+
+// Whatever readers make of the codes.
+void CFont::MarkDisputedGlyphs(CFontProgram& program) {
+    const auto names = GetGlyphNames();
     const auto windowsNames = CSimpleEncoding::GetShared(GlyphEncoding::WinAnsi).GetGlyphNames();
-    for (const auto& map : {program->GetCodeGlyphMap(GetCodeCount(), true, names),
-                            program->GetCodeGlyphMap(GetCodeCount(), false, names),
-                            program->GetCodeGlyphMap(GetCodeCount(), false, windowsNames)})
+    const std::vector<bool>& usedCodes = GetUsedCodes();
+    std::vector<bool>& usedGlyphs = program.GetUsedGlyphs();
+    for (const auto& map : {program.GetCodeGlyphMap(GetCodeCount(), true, names),
+                            program.GetCodeGlyphMap(GetCodeCount(), false, names),
+                            program.GetCodeGlyphMap(GetCodeCount(), false, windowsNames)})
         for (std::size_t code = 0; code < map.size(); ++code)
             if (usedCodes[code] && map[code] < usedGlyphs.size()) usedGlyphs[map[code]] = true;
-    return isCertain;
 }
 
 bool CFont::MergeFontProgram(CFont& other, unsigned use) {

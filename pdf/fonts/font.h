@@ -152,6 +152,8 @@ protected:
 private:
     [[nodiscard]] bool FindSymbolic() const;
     [[nodiscard]] bool IsEncodingDisputed() const;
+    [[nodiscard]] bool MarkGlyphsOfCodes(CFontProgram& program);
+    void MarkDisputedGlyphs(CFontProgram& program);
     [[nodiscard]] std::unique_ptr<const CToUnicode> ReadToUnicode(const CEncoding& encoding) const;
 
     CSharedParts& m_shared;

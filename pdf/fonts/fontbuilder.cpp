@@ -2,24 +2,16 @@
 
 #include "pdf/core/values.h"
 #include "pdf/fonts/tounicode.h"
+#include "pdf/fonts/widthobjects.h"
 
 #include <algorithm>
-#include <cmath>
 #include <unordered_map>
 
 namespace PDF {
 namespace {
 
 constexpr std::size_t kSimpleCodes = 256;
-constexpr int kFirstWidth = 32; // codes below it show nothing
-
-CObjectPtr MakeName(std::string_view name) {
-    return Make<CNameObject>(name);
-}
-
-CObjectPtr MakeInteger(int value) {
-    return Make<CIntegerObject>(value);
-}
+constexpr int kFirstCode = 32; // those below it show nothing
 
 int Round(double width) {
     return static_cast<int>(std::clamp(width, -32768.0, 32767.0) + 0.5);
@@ -79,22 +71,11 @@ private:
 // What an encoding has in other places than WinAnsiEncoding (ISO 32000-1, 9.6.6).
 CObjectPtr MakeEncoding(const CEncoding& encoding) {
     const std::string_view name = encoding.GetName();
-    if (name == "WinAnsiEncoding" || name == "MacRomanEncoding") return MakeName(name);
-    const CObjectPtr differences = Make<CArrayObject>();
-    int next = 0;
-    for (int code = 1; code < static_cast<int>(kSimpleCodes); ++code) {
-        const std::string_view glyph = encoding.GetGlyphName(static_cast<std::uint8_t>(code));
-        if (glyph.empty() || glyph == ".notdef" ||
-            glyph == GetGlyphName(GlyphEncoding::WinAnsi, static_cast<std::uint8_t>(code)))
-            continue;
-        if (code != next) differences.Add(MakeInteger(code));
-        differences.Add(MakeName(glyph));
-        next = code + 1;
-    }
+    if (name == "WinAnsiEncoding" || name == "MacRomanEncoding") return Make<CNameObject>(name);
     const CObjectPtr dictionary = Make<CDictionaryObject>();
-    dictionary.AddEntry("Type", MakeName("Encoding"));
-    dictionary.AddEntry("Differences", differences);
-    dictionary.AddEntry("BaseEncoding", MakeName("WinAnsiEncoding"));
+    dictionary.AddEntry("Type", Make<CNameObject>("Encoding"));
+    dictionary.AddEntry("Differences", ListDifferences(encoding.GetGlyphNames(), GlyphEncoding::WinAnsi));
+    dictionary.AddEntry("BaseEncoding", Make<CNameObject>("WinAnsiEncoding"));
     return dictionary;
 }
 
@@ -115,18 +96,18 @@ public:
         const CObjectPtr info = m_file.NewObject();
         info.AddEntry("Registry", Make<CStringObject>("Adobe"));
         info.AddEntry("Ordering", Make<CStringObject>("Identity"));
-        info.AddEntry("Supplement", MakeInteger(0));
+        info.AddEntry("Supplement", Make<CIntegerObject>(0));
 
         const bool isTrueType = m_program.GetOutlineFormat() == OutlineFormat::TrueType;
         const CObjectPtr descendant = MakeFont(isTrueType ? "CIDFontType2" : "CIDFontType0", m_name);
         descendant.AddEntry("CIDSystemInfo", info);
         descendant.AddEntry("FontDescriptor", MakeDescriptor());
-        descendant.AddEntry("DW", MakeInteger(m_defaultWidth));
-        descendant.AddEntry("W", MakeCIDWidths());
+        descendant.AddEntry("DW", Make<CIntegerObject>(m_defaultWidth));
+        descendant.AddEntry("W", ListUnusualWidths());
 
         const std::u16string suffix(encodingName.begin(), encodingName.end());
         const CObjectPtr font = MakeFont("Type0", m_name + u'-' + suffix);
-        font.AddEntry("Encoding", MakeName(encodingName));
+        font.AddEntry("Encoding", Make<CNameObject>(encodingName));
         const CObjectPtr descendants = Make<CArrayObject>();
         descendants.Add(descendant);
         font.AddEntry("DescendantFonts", descendants);
@@ -160,21 +141,21 @@ public:
         if (encoding) encoding->GetUnicodes(characters);
         // Glyphs without names.
         for (const CCharacterRange& range : m_program.GetCharacterRanges())
-            for (std::size_t code = kFirstWidth; code < kSimpleCodes; ++code)
+            for (std::size_t code = kFirstCode; code < kSimpleCodes; ++code)
                 if (glyphs[code] == kNoGlyph && characters[code] >= range.first &&
                     characters[code] <= range.last)
                     glyphs[code] = static_cast<std::uint16_t>(range.glyph + (characters[code] - range.first));
 
         auto built = std::make_unique<CBuiltFont>(font, kSimpleCodes, 1);
         const CObjectPtr widths = Make<CArrayObject>();
-        for (std::size_t code = kFirstWidth; code < kSimpleCodes; ++code) {
+        for (std::size_t code = kFirstCode; code < kSimpleCodes; ++code) {
             const std::size_t glyph = glyphs[code] < m_widths.size() ? glyphs[code] : 0;
-            widths.Add(MakeInteger(GetWidth(glyph)));
+            widths.Add(Make<CIntegerObject>(GetWidth(glyph)));
             built->SetCode(code, static_cast<std::uint32_t>(glyph), GetWidth(glyph));
             built->AddCharacter(encoding ? characters[code] : m_unicodes[glyph], code);
         }
-        font.AddEntry("FirstChar", MakeInteger(kFirstWidth));
-        font.AddEntry("LastChar", MakeInteger(kSimpleCodes - 1));
+        font.AddEntry("FirstChar", Make<CIntegerObject>(kFirstCode));
+        font.AddEntry("LastChar", Make<CIntegerObject>(kSimpleCodes - 1));
         font.AddEntry("Widths", widths);
         return built;
     }
@@ -186,8 +167,8 @@ private:
 
     CObjectPtr MakeFont(std::string_view subtype, std::u16string_view name) {
         const CObjectPtr font = m_file.NewObject();
-        font.AddEntry("Type", MakeName("Font"));
-        font.AddEntry("Subtype", MakeName(subtype));
+        font.AddEntry("Type", Make<CNameObject>("Font"));
+        font.AddEntry("Subtype", Make<CNameObject>(subtype));
         font.AddEntry("BaseFont", Make<CNameObject>(name));
         return font;
     }
@@ -201,10 +182,10 @@ private:
             if (value != 0) addReal(key, value);
         };
         const BSE::CRect& box = m_metrics.box;
-        descriptor.AddEntry("Type", MakeName("FontDescriptor"));
+        descriptor.AddEntry("Type", Make<CNameObject>("FontDescriptor"));
         descriptor.AddEntry("FontName", Make<CNameObject>(m_name));
-        descriptor.AddEntry("FontWeight", MakeInteger(m_metrics.weight));
-        descriptor.AddEntry("Flags", MakeInteger(static_cast<int>(m_metrics.flags)));
+        descriptor.AddEntry("FontWeight", Make<CIntegerObject>(m_metrics.weight));
+        descriptor.AddEntry("Flags", Make<CIntegerObject>(static_cast<int>(m_metrics.flags)));
         descriptor.AddEntry("FontBBox", CRect(box.x1, box.y1, box.x2, box.y2).ToObject());
         addReal("ItalicAngle", m_metrics.italicAngle);
         addReal("Ascent", m_metrics.ascent);
@@ -214,28 +195,16 @@ private:
         addKnown("XHeight", m_metrics.xHeight);
         addReal("StemV", m_metrics.stemV);
         addKnown("StemH", m_metrics.stemH);
-        descriptor.AddEntry("MaxWidth", MakeInteger(m_largestWidth));
-        descriptor.AddEntry("MissingWidth", MakeInteger(m_defaultWidth));
+        descriptor.AddEntry("MaxWidth", Make<CIntegerObject>(m_largestWidth));
+        descriptor.AddEntry("MissingWidth", Make<CIntegerObject>(m_defaultWidth));
         return descriptor;
     }
 
-    // Runs of glyphs that don't have the default width.
-    [[nodiscard]] CObjectPtr MakeCIDWidths() const {
-        const CObjectPtr widths = Make<CArrayObject>();
-        CObjectPtr run;
-        for (std::size_t glyph = 0; glyph < m_widths.size(); ++glyph) {
-            if (GetWidth(glyph) == m_defaultWidth) {
-                run.Reset();
-                continue;
-            }
-            if (!run) {
-                run = Make<CArrayObject>();
-                widths.Add(MakeInteger(static_cast<int>(glyph)));
-                widths.Add(run);
-            }
-            run.Add(MakeInteger(GetWidth(glyph)));
-        }
-        return widths;
+    [[nodiscard]] CObjectPtr ListUnusualWidths() const {
+        std::vector<std::optional<double>> widths(m_widths.size());
+        for (std::size_t glyph = 0; glyph < widths.size(); ++glyph)
+            if (GetWidth(glyph) != m_defaultWidth) widths[glyph] = GetWidth(glyph);
+        return MakeCIDWidths(widths);
     }
 
     CObjectPtr MakeToUnicode(std::string_view encodingName) {
@@ -248,11 +217,7 @@ private:
         map.Normalize();
         const std::string text =
             WriteToUnicode(map, encoding, m_name, {}, static_cast<std::uint32_t>(m_unicodes.size()));
-        const CObjectPtr stream = m_file.NewObject();
-        const BSE::CByteStreamPtr data = stream.GetEncodeFilter("FlateDecode");
-        data->WriteAll(reinterpret_cast<const unsigned char*>(text.data()), text.size());
-        data->Finish();
-        return stream;
+        return m_file.NewStream(text);
     }
 
     CFile& m_file;
@@ -270,8 +235,8 @@ private:
 std::unique_ptr<ITextFont> MakeStandardFont(CFile& file, const CStandardFont& font,
                                             std::string_view encodingName) {
     const CObjectPtr dictionary = file.NewObject();
-    dictionary.AddEntry("Type", MakeName("Font"));
-    dictionary.AddEntry("Subtype", MakeName("Type1"));
+    dictionary.AddEntry("Type", Make<CNameObject>("Font"));
+    dictionary.AddEntry("Subtype", Make<CNameObject>("Type1"));
     dictionary.AddEntry("BaseFont", Make<CNameObject>(font.name));
     const auto named = encodingName.empty() ? nullptr : CEncoding::Create(encodingName);
     if (named) dictionary.AddEntry("Encoding", MakeEncoding(*named));

@@ -34,6 +34,35 @@ std::u16string Advance(std::u16string text, std::uint32_t steps) {
     return text;
 }
 
+// For a range that begins within the one before it, or right behind it. False when nothing is left of it that
+// the other one doesn't say.
+//
+// Files contradict themselves. Of two ranges that overlap the longer one is right more often: short ones are
+// remains of a code that was used otherwise before.
+bool Separate(CCodeRange& before, CCodeRange& range) {
+    const char16_t expected = GetCharacter(before, range.first);
+    if (expected == range.value) {
+        before.last = std::max(before.last, range.last);
+        return false;
+    }
+    if (range.first > before.last) return true;
+    BSE::Trace(BSE::TraceSeverity::Detail, kComponent, "Conflicting range 0x%04X - 0x%04X: 0x%04X vs. 0x%04X",
+               range.first, std::min(before.last, range.last), static_cast<std::uint32_t>(expected),
+               range.value);
+    const bool isLonger = range.last - range.first > before.last - before.first;
+    if (isLonger && range.first == before.first) {
+        before = range;
+        return false;
+    }
+    if (isLonger) {
+        before.last = range.first - 1;
+        return true;
+    }
+    if (range.last <= before.last) return false;
+    range = {before.last + 1, range.last, GetCharacter(range, before.last + 1)};
+    return true;
+}
+
 } // namespace
 
 bool CToUnicode::HasUnicode() const {
@@ -101,40 +130,14 @@ void CToUnicode::AddRange(std::uint16_t first, std::uint16_t last, std::u16strin
     m_texts->characters.AddRange(first, last, text[0]);
 }
 
-// Files contradict themselves. Of two ranges that overlap the longer one is right more often: short ones are
-// remains of a code that was used otherwise before.
 void CToUnicode::Normalize() {
     std::vector<CCodeRange>& ranges = m_texts->characters.GetRanges();
     std::ranges::stable_sort(ranges, {},
                              [](const CCodeRange& range) { return std::pair(range.first, range.last); });
     std::vector<CCodeRange> kept;
     for (CCodeRange range : ranges) {
-        if (kept.empty() || range.first > kept.back().last + 1) {
-            kept.push_back(range);
-            continue;
-        }
-        CCodeRange& before = kept.back();
-        const char16_t expected = GetCharacter(before, range.first);
-        if (expected == range.value) {
-            before.last = std::max(before.last, range.last);
-            continue;
-        }
-        if (range.first <= before.last) {
-            BSE::Trace(BSE::TraceSeverity::Detail, kComponent,
-                       "Conflicting range 0x%04X - 0x%04X: 0x%04X vs. 0x%04X", range.first,
-                       std::min(before.last, range.last), static_cast<std::uint32_t>(expected), range.value);
-            if (range.last - range.first > before.last - before.first) {
-                if (range.first == before.first) {
-                    before = range;
-                    continue;
-                }
-                before.last = range.first - 1;
-            } else {
-                if (range.last <= before.last) continue;
-                range = {before.last + 1, range.last, GetCharacter(range, before.last + 1)};
-            }
-        }
-        kept.push_back(range);
+        const bool isApart = kept.empty() || range.first > kept.back().last + 1;
+        if (isApart || Separate(kept.back(), range)) kept.push_back(range);
     }
     ranges = std::move(kept);
     std::ranges::stable_sort(m_texts->sequences, {}, &CSequence::first);

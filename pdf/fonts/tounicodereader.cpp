@@ -10,12 +10,6 @@ namespace {
 constexpr std::string_view kComponent = "ToUnicode CMap";
 constexpr std::size_t kLongestText = 32;
 
-CCharacterCode ParseCode(std::string_view bytes) {
-    CCharacterCode code{0, static_cast<int>(std::min<std::size_t>(bytes.size(), 99))};
-    for (const char byte : bytes) code.value = code.value << 8 | static_cast<std::uint8_t>(byte);
-    return code;
-}
-
 // Adds one to the text, as a number of 16-bit digits. False when it starts again at 0.
 bool Increment(std::u16string& text) {
     return std::any_of(text.rbegin(), text.rend(), [](char16_t& unit) { return ++unit != 0; });
