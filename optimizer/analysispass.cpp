@@ -108,10 +108,7 @@ void CAnalysisPass::AnalyzeNamedAppearances() {
 }
 
 bool CAnalysisPass::IsFlattened(const CAnnotation& annotation) const {
-    const std::uint32_t kind = annotation.IsWidget() ? eStripForms
-                               : annotation.IsLink() ? eStripLinks
-                                                     : eStripAnnots;
-    return (m_purpose.flattened & kind) != 0 && annotation.IsVisible();
+    return (m_purpose.flattened & GetStripType(annotation)) != 0 && annotation.IsVisible();
 }
 
 // Popups show on demand, and signatures are never drawn again.
@@ -144,7 +141,7 @@ void CAnalysisPass::AnalyzeAppearance(const CAnnotation& annotation, const CObje
                                       const CContentPlace& place) {
     if (!appearance.IsStream()) return;
     // Many annotations share their appearances: ticks, icons, empty fields.
-    if (!m_content.doneStreams.insert({appearance.GetObjNumber(), place.isVariableText}).second) return;
+    if (!m_doneAppearances.insert({appearance.GetObjNumber(), place.isVariableText}).second) return;
     CObjectPtr resources = appearance["Resources"];
     if (!resources) resources = annotation.GetDefaultResources();
     const CObjectPtr box = appearance["BBox"];

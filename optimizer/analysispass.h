@@ -5,6 +5,7 @@
 #include "optimizer/options.h"
 
 #include <optional>
+#include <set>
 
 namespace PDF {
 
@@ -49,6 +50,8 @@ private:
     const CAnalysisPurpose& m_purpose;
     BSE::IErrorContext* m_errors;
     CContentAnalysis m_content;
+    // By number, and whether their text may change.
+    std::set<std::pair<std::uint32_t, bool>> m_doneAppearances;
     std::size_t m_drawnAgain = 0; // of the values of fields, see CWidgetAnnotation::GetSharedSize
 };
 

@@ -102,9 +102,24 @@ void CContentPass::WritePage(const CPage& source, const CObjectPtr& page,
                              std::span<const CAnnotationPtr> flattened) {
     CUsedResources resources(m_resources, source.GetResources());
     const BSE::CByteStreamPtr overlay = DrawAppearances(flattened, resources);
+    const CNewContent content = RewritePage(source, resources, overlay);
+    if (!content.isWanted) resources.UseAll();
+    page.AddEntry("Resources", resources.GetTarget());
+
+    const CObjectPtr old = source.GetObject()["Contents"];
+    if (!content.isWanted && content.canOldStay) return page.AddEntry("Contents", CopyContents(old, overlay));
+    const CStoredData stored(content.data);
+    const std::int64_t oldCost = GetContentSize(old) + (overlay ? overlay->GetLength() + kStreamCost : 0);
+    if (content.canOldStay && stored.GetSize() + kStreamCost >= oldCost)
+        page.AddEntry("Contents", CopyContents(old, overlay));
+    else if (content.data->GetLength() > 0)
+        page.AddEntry("Contents", MakeStream(m_output.GetFile(), stored));
+}
+
+CContentPass::CNewContent CContentPass::RewritePage(const CPage& source, CUsedResources& resources,
+                                                    const BSE::CByteStreamPtr& overlay) {
     const auto data = BSE::MakeObject<BSE::CMemoryStream>();
     if (overlay) data->Write(kSave, sizeof kSave);
-
     const CObjectPtr contents = source.GetObject()["Contents"];
     const BSE::CByteStreamPtr stream = CPage::GetContentStream(contents);
     COptContentCopier copier(*this, resources, stream, source.GetMediaBox());
@@ -113,22 +128,12 @@ void CContentPass::WritePage(const CPage& source, const CObjectPtr& page,
     bool isRead = copier.Parse(context) || !contents;
     if (overlay) copier.CloseAll();
     isRead = copier.Finish() && isRead;
-    // Nobody has asked for new content, or the old one may say more than is known here.
-    const bool isOldWanted = !isRead || !m_options.RewritesContent() || IsDamaged(contents, stream);
-    if (isOldWanted) resources.UseAll();
-    page.AddEntry("Resources", resources.GetTarget());
     if (overlay) data->CopyFrom(overlay.Get(), BSE::kToEnd);
-
-    // It still has to show the same, and to end in the state that the overlay counts on.
-    const bool canStay = !isRead || (copier.IsExact() && (!overlay || copier.IsBalanced()));
-    const bool mustStay = isOldWanted && canStay;
-    std::optional<CStoredData> stored;
-    if (!mustStay) stored.emplace(data);
-    const std::int64_t extraCost = overlay ? overlay->GetLength() + kStreamCost : 0;
-    if (mustStay || (canStay && stored->GetSize() + kStreamCost >= GetContentSize(contents) + extraCost))
-        page.AddEntry("Contents", CopyContents(contents, overlay));
-    else if (data->GetLength() > 0)
-        page.AddEntry("Contents", MakeStream(m_output.GetFile(), *stored));
+    return {.data = data,
+            // The old content of a damaged page may say more than is known here.
+            .isWanted = isRead && m_options.RewritesContent() && !IsDamaged(contents, stream),
+            // It has to show the same, and to end in the state that the overlay counts on.
+            .canOldStay = !isRead || (copier.IsExact() && (!overlay || copier.IsBalanced()))};
 }
 
 // The overlay begins where the page began. Arrays of streams may be shared, so it never goes into one of

@@ -54,6 +54,13 @@ public:
     [[nodiscard]] const COptions& GetOptions() const { return m_options; }
 
 private:
+    struct CNewContent {
+        BSE::CByteStreamPtr data;
+        bool isWanted;   // if it is shorter than the old one
+        bool canOldStay; // which would look the same
+    };
+    [[nodiscard]] CNewContent RewritePage(const CPage& source, CUsedResources& resources,
+                                          const BSE::CByteStreamPtr& overlay);
     [[nodiscard]] CObjectPtr CopyForm(const CObjectPtr& form, const CObjectPtr& resources,
                                       const CObjectPtr& defaultBox);
     void WriteForm(const CObjectPtr& form, const CIndirectPtr& copy, const CObjectPtr& resources,

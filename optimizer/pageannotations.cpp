@@ -7,13 +7,8 @@ namespace {
 
 enum class Fate { Keep, Flatten, Drop, DropSignature };
 
-std::uint32_t GetKind(const CAnnotation& annotation) {
-    if (annotation.IsWidget()) return eStripForms;
-    return annotation.IsLink() ? eStripLinks : eStripAnnots;
-}
-
 Fate Decide(const CAnnotation& annotation, const COptions& options) {
-    bool isStripped = (options.strip & GetKind(annotation)) != 0;
+    bool isStripped = (options.strip & GetStripType(annotation)) != 0;
     if (annotation.IsWidget()) {
         const auto& widget = static_cast<const CWidgetAnnotation&>(annotation);
         if (widget.GetFieldType() == FieldType::Signature) {
@@ -31,6 +26,11 @@ Fate Decide(const CAnnotation& annotation, const COptions& options) {
 
 bool IsSignedField(const CObjectPtr& field) {
     return field["FT"].IsName("Sig") && field["V"].IsDictionary();
+}
+
+std::uint32_t GetStripType(const CAnnotation& annotation) {
+    if (annotation.IsWidget()) return eStripForms;
+    return annotation.IsLink() ? eStripLinks : eStripAnnots;
 }
 
 CPageAnnotations::CPageAnnotations(CDocument& document, int number, const COptions& options,

@@ -12,6 +12,9 @@ namespace PDF {
 // A changed document has lost what its signatures vouch for.
 [[nodiscard]] bool IsSignedField(const CObjectPtr& field);
 
+// The StripType that the annotation goes with.
+[[nodiscard]] std::uint32_t GetStripType(const CAnnotation& annotation);
+
 // Annotations whose kind is stripped become part of the page, as they look on the screen; hidden ones go.
 // Signatures don't survive a change of the document.
 struct CPageAnnotations {

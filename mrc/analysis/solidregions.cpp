@@ -1,6 +1,7 @@
 #include "mrc/analysis/solidregions.h"
 
 #include "mrc/analysis/blockmap.h"
+#include "mrc/analysis/blockstatistics.h"
 #include "mrc/analysis/luma.h"
 
 #include <algorithm>
@@ -10,7 +11,6 @@
 namespace TIFF {
 namespace {
 
-constexpr int kBlockSize = 8;
 constexpr int kLeastBlocks = 12;      // on each side of a photograph
 constexpr int kLeastContrast = 24;    // between paper and what isn't
 constexpr double kDarkestPaper = .7;  // of the lightest, where a page is shaded

@@ -56,9 +56,6 @@ public:
     }
     void SetStrokeColorSpace(const CColorSpace& space) { SetStrokeColorSpace(AddColorSpace(space)); }
     void SetFillColorSpace(const CColorSpace& space) { SetFillColorSpace(AddColorSpace(space)); }
-    void SetStrokePattern(const CColorValue& color, const CObjectPtr& pattern) {
-        SetStrokeColor(color, m_resources.AddPattern(&m_document, pattern));
-    }
     void SetFillPattern(const CColorValue& color, const CObjectPtr& pattern) {
         SetFillColor(color, m_resources.AddPattern(&m_document, pattern));
     }
@@ -117,7 +114,6 @@ public:
     // Null, and 0, where nothing was set or only the reader knows.
     [[nodiscard]] ITextFont* GetFont() const { return m_current.font ? m_current.font->font : nullptr; }
     [[nodiscard]] double GetFontSize() const { return m_current.font ? m_current.font->size : 0; }
-    [[nodiscard]] double GetTextLeading() const { return m_current.leading.value_or(0); }
 
     using CContentGenerator::BeginMarkedContent;
     using CContentGenerator::EndMarkedContent;

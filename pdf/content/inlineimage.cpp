@@ -45,6 +45,17 @@ bool IsImageFilter(std::string_view name) {
     return std::ranges::find(names, name) != std::end(names);
 }
 
+// Up to kMostData, give or take the last step.
+Bytes ReadPlain(BSE::CDecodeFilter& filter) {
+    Bytes data(kFirstStep);
+    std::size_t size = 0;
+    while ((size += filter.ReadAll(data.data() + size, data.size() - size)) == data.size() &&
+           size < kMostData)
+        data.resize(size * 2);
+    data.resize(size);
+    return data;
+}
+
 // Without a known length, and asked for one byte at a time, a decoder takes nothing from it that isn't its
 // own.
 class CDataWithoutEnd final : public BSE::CDelegateFilter {
@@ -284,15 +295,7 @@ bool CReader::Decode() {
             BSE::Trace(BSE::TraceSeverity::Error, kTag, "Error decoding inline image");
             return false;
         }
-        Bytes data;
-        if (!isImageFilter) {
-            data.resize(kFirstStep);
-            std::size_t size = 0;
-            while ((size += filter->ReadAll(data.data() + size, data.size() - size)) == data.size() &&
-                   size < kMostData)
-                data.resize(size * 2);
-            data.resize(size);
-        }
+        Bytes data = isImageFilter ? Bytes() : ReadPlain(*filter);
         // Broken data without a single sample must not become a black image.
         if (filter->HasFailed() || (data.empty() && !isImageFilter)) return false;
         filter->SkipToEnd();
