@@ -65,11 +65,6 @@ void WriteMean(unsigned char* to, std::size_t samples, const CSum& sure, const C
         to[i] = sum.count > 0 ? static_cast<unsigned char>(sum.colors[i] / sum.count) : substitute[i];
 }
 
-COCRImage Invert(COCRImage bits) {
-    for (unsigned char& byte : bits.pixels) byte = static_cast<unsigned char>(~byte);
-    return bits;
-}
-
 // Leaves the bits whose neighbours are all set. Beyond the edges everything counts as set.
 COCRImage Erode(const COCRImage& bits) {
     const std::size_t size = bits.GetRowSize();
@@ -104,19 +99,7 @@ bool HasBit(const unsigned char* row, std::uint32_t x) {
 
 COCRImage CreateMask(const COCRImage& page, std::int32_t threshold) {
     if (threshold < 0) threshold = ChooseThreshold(page);
-    COCRImage mask(page.width, page.height, 1);
-    mask.resolutionX = page.resolutionX;
-    mask.resolutionY = page.resolutionY;
-    const std::size_t samples = page.bitsPerPixel / 8;
-    for (std::uint32_t y = 0; y < page.height; ++y) {
-        const unsigned char* pixel = page.GetRow(y);
-        unsigned char* const row = mask.GetRow(y);
-        for (std::uint32_t x = 0; x < page.width; ++x, pixel += samples) {
-            const int brightness = samples == 3 ? ComputeLuma(pixel[0], pixel[1], pixel[2]) : pixel[0];
-            if (brightness >= threshold) row[x / 8] |= static_cast<unsigned char>(0x80 >> x % 8);
-        }
-    }
-    return mask;
+    return Binarize(page, threshold - 1);
 }
 
 CSegmentationInfo Segment(const COCRImage& page, const COCRImage& mask, std::uint32_t blockSize) {

@@ -41,7 +41,12 @@ COCRImage MakeUpright(const COCRImage& image, std::uint32_t orientation) {
     return upright;
 }
 
-COCRImage Binarize(const COCRImage& image, std::uint8_t threshold) {
+COCRImage Invert(COCRImage image) {
+    for (unsigned char& byte : image.pixels) byte = static_cast<unsigned char>(~byte);
+    return image;
+}
+
+COCRImage Binarize(const COCRImage& image, int threshold) {
     COCRImage bitonal(image.width, image.height, 1);
     bitonal.resolutionX = image.resolutionX;
     bitonal.resolutionY = image.resolutionY;

@@ -30,7 +30,10 @@ struct COCRImage {
 // Turns and mirrors an image that is stored as TIFF's Orientation says.
 [[nodiscard]] COCRImage MakeUpright(const COCRImage& image, std::uint32_t orientation);
 
+// Black for white, and the other way round.
+[[nodiscard]] COCRImage Invert(COCRImage image);
+
 // One bit a pixel, set for those brighter than the threshold.
-[[nodiscard]] COCRImage Binarize(const COCRImage& image, std::uint8_t threshold);
+[[nodiscard]] COCRImage Binarize(const COCRImage& image, int threshold);
 
 } // namespace TIFF

@@ -57,8 +57,7 @@ bool CDocumentOCRProcessor::ProcessPage(CPage& to, CPage& from) {
 bool CDocumentOCRProcessor::Recognize(COCRImage& page, const CImageFormat& format) {
     COCRImage bitonal;
     if (!m_options.isPageMode) {
-        if (format.photometric == Photometric::WhiteIsZero)
-            for (unsigned char& byte : page.pixels) byte = static_cast<unsigned char>(~byte);
+        if (format.photometric == Photometric::WhiteIsZero) page = Invert(std::move(page));
         if (format.orientation > 1) page = MakeUpright(page, format.orientation);
         if (m_options.binarizes && page.bitsPerPixel > 1) bitonal = Binarize(page, m_options.threshold);
     }
