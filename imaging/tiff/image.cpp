@@ -276,16 +276,7 @@ bool CImage::HasBearableSize() const {
 
 BSE::CByteStreamPtr CImage::GetSampleStream() {
     if (!IsValid() || m_storage.blocks.empty()) return nullptr;
-    if (format.compression == Compression::OldJPEG) {
-        BSE::CDCTParameters parameters;
-        parameters.ColorTransform = format.photometric == Photometric::YCbCr;
-        BSE::CByteStreamPtr jpeg = CJPEGExtractor(*this).Extract();
-        if (!jpeg) return nullptr;
-        BSE::CByteStreamPtr decoder = BSE::MakeObject<BSE::CDCTDecodeFilter>(std::move(jpeg), &parameters,
-                                                                             m_document.GetErrorContext());
-        const bool fits = parameters.Width == format.width && parameters.Components == format.samplesPerPixel;
-        return fits ? decoder : nullptr;
-    }
+    if (format.compression == Compression::OldJPEG) return DecodeOldJPEG();
     if (format.predictor > 2) return nullptr;
     if (format.predictor == 2 &&
         (format.bitsPerSample != 8 && format.bitsPerSample != 16 && format.bitsPerSample != 32))
@@ -293,17 +284,31 @@ BSE::CByteStreamPtr CImage::GetSampleStream() {
     const CFileReader& input = m_document.GetInput();
     const BSE::CByteStreamPtr file = input.OpenWindow(0, input.GetLength());
     if (GetPlaneCount() > 1) {
-        // All planes are decoded at the same time.
-        if (GetPlaneCount() > kMostPlanes) return nullptr;
-        if (format.bitsPerSample > 32) return nullptr;
-        const bool isYCbCr = format.photometric == Photometric::YCbCr;
-        if (isYCbCr && (GetPlaneCount() != 3 || GetYCbCrSubsampling(m_dictionary) != std::array{1u, 1u}))
-            return nullptr;
-        if (m_storage.blocks.size() % GetPlaneCount() != 0) return nullptr;
+        if (!HasReadablePlanes()) return nullptr;
         return BSE::MakeObject<CPlanarStream>(this, file);
     }
     if (m_storage.IsTiled()) return BSE::MakeObject<CTiledStream>(this, 0, file);
     return BSE::MakeObject<CStripedStream>(this, 0, file);
+}
+
+BSE::CByteStreamPtr CImage::DecodeOldJPEG() {
+    BSE::CDCTParameters parameters;
+    parameters.ColorTransform = format.photometric == Photometric::YCbCr;
+    BSE::CByteStreamPtr jpeg = CJPEGExtractor(*this).Extract();
+    if (!jpeg) return nullptr;
+    BSE::CByteStreamPtr decoder =
+        BSE::MakeObject<BSE::CDCTDecodeFilter>(std::move(jpeg), &parameters, m_document.GetErrorContext());
+    const bool fits = parameters.Width == format.width && parameters.Components == format.samplesPerPixel;
+    return fits ? decoder : nullptr;
+}
+
+// All planes are decoded at the same time.
+bool CImage::HasReadablePlanes() const {
+    if (GetPlaneCount() > kMostPlanes || format.bitsPerSample > 32) return false;
+    const bool isYCbCr = format.photometric == Photometric::YCbCr;
+    if (isYCbCr && (GetPlaneCount() != 3 || GetYCbCrSubsampling(m_dictionary) != std::array{1u, 1u}))
+        return false;
+    return m_storage.blocks.size() % GetPlaneCount() == 0;
 }
 
 BSE::CByteStreamPtr CImage::GetEncodedStream() {

@@ -188,6 +188,8 @@ private:
     void ReadResolution();
     void ReadPalette();
     [[nodiscard]] bool HasBearableSize() const;
+    [[nodiscard]] BSE::CByteStreamPtr DecodeOldJPEG();
+    [[nodiscard]] bool HasReadablePlanes() const;
     [[nodiscard]] BSE::CObjectPtr<CImage> OpenImage(std::uint64_t offset);
 
     struct CRows;
