@@ -35,6 +35,8 @@ bool SelectsGlyphsByPlace(const CFont& font, const CFontProgram& program) {
             descendant->GetObject()["Subtype"].IsName("CIDFontType2"));
 }
 
+constexpr std::uint32_t kChanged = kSubset | kMergedProgram;
+
 // What a new program costs elsewhere: the tag in its fonts' names, for one.
 constexpr std::int64_t kLeastGain = 40;
 
@@ -167,28 +169,26 @@ void CFontPass::SubsetPrograms() {
 }
 
 void CFontPass::WritePrograms() {
-    constexpr std::uint32_t isChanged = kSubset | kMergedProgram;
     // The program gets the name of a font that uses it.
     for (const CFont* font : m_fonts)
-        if (const CFontFile* file = font->GetFontFile(); file && (file->marks & isChanged) != 0)
+        if (const CFontFile* file = font->GetFontFile(); file && (file->marks & kChanged) != 0)
             font->GetProgram()->SetFontName(font->GetSubsetName());
-    for (const auto& file : m_document.GetFonts().GetFontFiles()) {
-        if ((file->marks & kAllUses) == 0) continue;
-        if ((file->marks & kUntouchable) != 0) {
-            Compress(file->GetObject());
-            continue;
-        }
-        const bool isNeeded = (file->marks & kMergedProgram) != 0;
-        if (m_options.convertToCFF && ConvertToCFF(*file, !isNeeded))
-            file->marks |= kConverted;
-        else if ((file->marks & isChanged) != 0 && !WriteProgram(*file, !isNeeded))
-            file->marks = isNeeded ? kUntouchable : file->marks & ~kSubset;
-        else if ((file->marks & isChanged) == 0)
-            Compress(file->GetObject());
-    }
+    for (const auto& file : m_document.GetFonts().GetFontFiles())
+        if ((file->marks & kAllUses) != 0) WriteFile(*file);
     // Fonts that no content shows may still refer to the other programs.
     for (const auto& [into, stream] : m_mergedPrograms)
         if ((into->marks & kUntouchable) == 0) m_redundantObjects.UnionFontGroups(stream, into->GetObject());
+}
+
+void CFontPass::WriteFile(CFontFile& file) {
+    if ((file.marks & kUntouchable) != 0) return Compress(file.GetObject());
+    const bool isNeeded = (file.marks & kMergedProgram) != 0;
+    if (m_options.convertToCFF && ConvertToCFF(file, !isNeeded)) {
+        file.marks |= kConverted;
+        return;
+    }
+    if ((file.marks & kChanged) == 0) return Compress(file.GetObject());
+    if (!WriteProgram(file, !isNeeded)) file.marks = isNeeded ? kUntouchable : file.marks & ~kSubset;
 }
 
 void CFontPass::FinishFonts() {
@@ -207,7 +207,7 @@ void CFontPass::DescribeProgram(CFont& font) {
     const CObjectPtr& descriptor = font.GetDescriptor()->GetObject();
     std::string_view key = font.GetDescriptor()->GetFontFileKey();
     if ((file.marks & kUntouchable) != 0) return;
-    if ((file.marks & (kSubset | kMergedProgram | kConverted)) == 0) {
+    if ((file.marks & (kChanged | kConverted)) == 0) {
         if (descriptor[key] != file.GetObject()) descriptor.AddEntry(key, file.GetObject());
         return;
     }
@@ -219,7 +219,7 @@ void CFontPass::DescribeProgram(CFont& font) {
     }
     descriptor.AddEntry(key, file.GetObject());
     for (const std::string_view list : {"CharSet", "CIDSet"}) descriptor.DeleteEntry(list);
-    if ((file.marks & (kSubset | kMergedProgram)) == 0) return;
+    if ((file.marks & kChanged) == 0) return;
     font.SetName(font.GetSubsetName());
     // ISO 19005-1, 6.3.5; later parts do without.
     const CVersion version = m_document.GetVersion();

@@ -34,6 +34,7 @@ private:
     void MarkUse();
     void SubsetPrograms();
     void WritePrograms();
+    void WriteFile(CFontFile& file);
     void FinishFonts();
     void DescribeProgram(CFont& font);
     void ListGlyphs(const CFont& font);

@@ -37,6 +37,16 @@ CSpan GetUsedCodes(CFont& font) {
     return {static_cast<std::size_t>(first - used.begin()), static_cast<std::size_t>(end - used.begin())};
 }
 
+void DropUnusedSimpleWidths(CFont& font) {
+    const auto [first, end] = GetUsedCodes(font);
+    const auto size = static_cast<std::size_t>(font.GetObject()["Widths"].GetSize());
+    if (first == end || end - first > size) return;
+    const std::vector<bool>& used = font.GetUsedCodes();
+    for (std::size_t code = first; code < end; ++code)
+        if (!used[code]) font.GetWidths()[code] = 0;
+    WriteSimpleWidths(font);
+}
+
 } // namespace
 
 void WriteSimpleWidths(CFont& font) {
@@ -62,22 +72,18 @@ void DropUnusedWidths(std::span<CFont* const> fonts) {
     // Several composite fonts may have one CID font. Nothing where its widths must stay.
     std::map<CFont*, std::optional<std::vector<bool>>> shared;
     for (CFont* font : fonts) {
-        const std::vector<bool>& codes = font->GetUsedCodes();
-        if (CFont* descendant = font->GetDescendant()) {
-            auto& used = shared.try_emplace(descendant, std::in_place).first->second;
-            if (!IsFinished(*font)) used.reset();
-            if (!used) continue;
-            used->resize(std::max(used->size(), codes.size()));
-            for (std::size_t code = 0; code < codes.size(); ++code)
-                if (codes[code]) (*used)[code] = true;
-        } else if (IsFinished(*font)) {
-            const auto [first, end] = GetUsedCodes(*font);
-            const auto size = static_cast<std::size_t>(font->GetObject()["Widths"].GetSize());
-            if (first == end || end - first > size) continue;
-            for (std::size_t code = first; code < end; ++code)
-                if (!codes[code]) font->GetWidths()[code] = 0;
-            WriteSimpleWidths(*font);
+        CFont* descendant = font->GetDescendant();
+        if (!descendant) {
+            if (IsFinished(*font)) DropUnusedSimpleWidths(*font);
+            continue;
         }
+        auto& used = shared.try_emplace(descendant, std::in_place).first->second;
+        if (!IsFinished(*font)) used.reset();
+        if (!used) continue;
+        const std::vector<bool>& codes = font->GetUsedCodes();
+        used->resize(std::max(used->size(), codes.size()));
+        for (std::size_t code = 0; code < codes.size(); ++code)
+            if (codes[code]) (*used)[code] = true;
     }
     for (const auto& [font, used] : shared) {
         if (!used) continue;

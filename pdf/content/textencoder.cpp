@@ -26,22 +26,29 @@ void Report(std::string_view format, const Arguments&... arguments) {
     BSE::Trace(BSE::TraceSeverity::Detail, "PDF Content Generator", format, arguments...);
 }
 
+int FindCode(const ITextFont& font, char16_t character, TTextInput input) {
+    return input == TTextInput::Unicode ? font.FindCode(character) : font.FindProgramCode(character);
+}
+
+void ReportMissing(int code, char16_t character, TTextInput input) {
+    if (code < 0)
+        Report("Font's encoding does not contain Unicode U+%04X", character);
+    else
+        Report("Font program does not contain glyph for %s U+%04X",
+               input == TTextInput::Unicode ? "Unicode" : "code", character);
+}
+
 } // namespace
 
 CEncodedText EncodeText(const ITextFont& font, const CTextStyle& style, std::u16string_view text,
                         TTextInput input, bool allowsMissingGlyphs) {
-    const bool isUnicode = input == TTextInput::Unicode;
     const double scaling = font.IsVertical() ? 1 : style.horizontalScaling;
     CEncodedText result;
     for (const char16_t character : text) {
         CEncodedText::CGlyph glyph;
-        glyph.code = isUnicode ? font.FindCode(character) : font.FindProgramCode(character);
+        glyph.code = FindCode(font, character, input);
         if (!IsUsable(font, glyph.code, allowsMissingGlyphs)) {
-            if (glyph.code < 0)
-                Report("Font's encoding does not contain Unicode U+%04X", character);
-            else
-                Report("Font program does not contain glyph for %s U+%04X", isUnicode ? "Unicode" : "code",
-                       character);
+            ReportMissing(glyph.code, character, input);
             glyph.code = FindSubstitute(font, allowsMissingGlyphs);
             result.isComplete = false;
         }

@@ -56,34 +56,49 @@ private:
         return false;
     }
 
+    // True as well when it has read on to such a token.
     bool ReadBlock(std::string_view keyword) {
-        const bool isCodeSpace = keyword == "begincodespacerange";
-        const bool isUndefined = keyword == "beginnotdefrange" || keyword == "beginnotdefchar";
-        const bool isRange = keyword.ends_with("range");
-        if (!isCodeSpace && !isUndefined && keyword != "begincidrange" && keyword != "begincidchar")
+        if (keyword == "begincodespacerange")
+            ReadCodeSpaces();
+        else if (keyword == "begincidrange" || keyword == "begincidchar")
+            ReadCIDs(keyword.ends_with("range"), false);
+        else if (keyword == "beginnotdefrange" || keyword == "beginnotdefchar")
+            ReadCIDs(keyword.ends_with("range"), true);
+        else
             return false;
+        return m_scanner.GetType() != PS::TTokenType::End;
+    }
 
-        while (m_scanner.NextToken() && m_scanner.GetType() == PS::TTokenType::String) {
-            const auto [first, length] = ParseCode(m_scanner.GetText());
-            std::uint32_t last = first;
-            if (isRange) {
-                if (!m_scanner.NextToken() || m_scanner.GetType() != PS::TTokenType::String) break;
-                last = ParseCode(m_scanner.GetText()).value;
-            }
-            const bool isCode = length >= 1 && length <= kLongestCode && first <= last;
-            if (isCodeSpace) {
-                if (isCode && m_map.codeSpaces.size() < kMostCodeSpaces)
-                    m_map.codeSpaces.push_back({length, first, last});
-                continue;
-            }
-            if (!m_scanner.NextToken() || m_scanner.GetType() != PS::TTokenType::Integer) break;
+    void ReadCodeSpaces() {
+        for (CCodeMap::CCodeSpace codes; ReadCodes(true, codes);)
+            if (AreCodes(codes) && m_map.codeSpaces.size() < kMostCodeSpaces)
+                m_map.codeSpaces.push_back(codes);
+    }
+
+    void ReadCIDs(bool areRanges, bool isUndefined) {
+        for (CCodeMap::CCodeSpace codes; ReadCodes(areRanges, codes);) {
+            if (!m_scanner.NextToken() || m_scanner.GetType() != PS::TTokenType::Integer) return;
             const std::int32_t cid = m_scanner.GetInteger();
             if (cid < 0 || cid > 0xFFFF)
                 BSE::Trace(BSE::TraceSeverity::Information, "CMap encoding", "CID out of range %d", cid);
-            else if (isCode)
-                Add(length, first, last, static_cast<std::uint16_t>(cid), isUndefined);
+            else if (AreCodes(codes))
+                Add(codes.length, codes.first, codes.last, static_cast<std::uint16_t>(cid), isUndefined);
         }
-        return m_scanner.GetType() != PS::TTokenType::End;
+    }
+
+    // The next code of a block, or the first and the last one of a range. False behind the last entry.
+    bool ReadCodes(bool isRange, CCodeMap::CCodeSpace& codes) {
+        if (!m_scanner.NextToken() || m_scanner.GetType() != PS::TTokenType::String) return false;
+        const auto [first, length] = ParseCode(m_scanner.GetText());
+        codes = {length, first, first};
+        if (!isRange) return true;
+        if (!m_scanner.NextToken() || m_scanner.GetType() != PS::TTokenType::String) return false;
+        codes.last = ParseCode(m_scanner.GetText()).value;
+        return true;
+    }
+
+    static bool AreCodes(const CCodeMap::CCodeSpace& codes) {
+        return codes.length >= 1 && codes.length <= kLongestCode && codes.first <= codes.last;
     }
 
     void Add(int length, std::uint32_t first, std::uint32_t last, std::uint16_t cid, bool isUndefined) {

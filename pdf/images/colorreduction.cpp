@@ -18,8 +18,9 @@ bool IsDevice(const CColorSpace* space) {
 // Takes pixels until the answer is known.
 class CColorCounter {
 public:
-    explicit CColorCounter(const CColorSpace& space)
-        : m_size(static_cast<std::size_t>(space.GetNComponents())), m_family(space.GetFamily()) {}
+    CColorCounter(const CColorSpace& space, bool isBitonal)
+        : m_size(static_cast<std::size_t>(space.GetNComponents())), m_family(space.GetFamily()),
+          m_isBitonal(isBitonal) {}
 
     // False when further pixels change nothing.
     bool Add(const unsigned char* pixel) {
@@ -37,6 +38,7 @@ public:
             const bool areGray = IsGray(m_first) && IsGray(m_second) && IsGray(pixel);
             m_count = areGray ? TColorCount::Grays : TColorCount::Many;
         }
+        if (m_count == TColorCount::Two) return !m_isBitonal;
         return m_count != TColorCount::Many && (m_count != TColorCount::Grays || m_size > 1);
     }
 
@@ -61,10 +63,27 @@ private:
 
     const std::size_t m_size;
     const TColorSpaceFamily m_family;
+    const bool m_isBitonal;
     TColorCount m_count = TColorCount::Unknown;
     unsigned char m_first[4] = {};
     unsigned char m_second[4] = {};
 };
+
+// False when rows are missing among those that it takes to tell.
+bool CountColors(BSE::IByteStream& samples, const CImageFormat& format, CColorCounter& counter) {
+    const auto pixelSize = static_cast<std::size_t>(format.GetNComponents());
+    std::vector<unsigned char> row(pixelSize * static_cast<std::size_t>(format.width));
+    std::vector<unsigned char> last;
+    for (int y = 0; y < format.height; ++y) {
+        if (samples.ReadAll(row.data(), row.size()) != row.size()) return false;
+        if (row == last) continue;
+        for (std::size_t i = 0; i < row.size(); i += pixelSize)
+            if (!counter.Add(&row[i])) return true;
+        last.swap(row);
+        row.resize(last.size());
+    }
+    return true;
+}
 
 } // namespace
 
@@ -81,19 +100,8 @@ CDistinctColors CImage::GetDistinctColors() {
     BSE::CByteStreamPtr samples = GetSampleStream();
     if (isBitonal) samples = BSE::MakeObject<CConvertTo8BPCFilter>(samples, format);
     if (!samples.IsValid() || !samples->Rewind()) return {};
-    CColorCounter counter(space);
-    const auto pixelSize = static_cast<std::size_t>(format.GetNComponents());
-    std::vector<unsigned char> row(pixelSize * static_cast<std::size_t>(format.width));
-    std::vector<unsigned char> last;
-    bool isOpen = true;
-    for (int y = 0; y < format.height && isOpen; ++y) {
-        if (samples->ReadAll(row.data(), row.size()) != row.size()) return {};
-        if (row == last) continue;
-        for (std::size_t i = 0; i < row.size() && isOpen; i += pixelSize) isOpen = counter.Add(&row[i]);
-        if (isBitonal && counter.GetCount() == TColorCount::Two) break;
-        last.swap(row);
-        row.resize(last.size());
-    }
+    CColorCounter counter(space, isBitonal);
+    if (!CountColors(*samples, format, counter)) return {};
 
     const auto toColor = [&](const unsigned char* pixel) {
         return isIndexed ? space.GetBaseColorSpace()->SamplesToColor(GetPaletteEntry(space, *pixel))
