@@ -4,10 +4,13 @@
 
 #include <algorithm>
 #include <array>
+#include <initializer_list>
 #include <utility>
 
 namespace TIFF {
 namespace {
+
+constexpr std::uint32_t kBlocksOfArea = 4; // each way
 
 using CColor = std::array<unsigned char, 3>; // gray pages use the first
 
@@ -51,18 +54,24 @@ struct CSum {
         for (std::size_t i = 0; i < samples; ++i) colors[i] += pixel[i];
         ++count;
     }
+    void Add(const CSum& other) {
+        for (std::size_t i = 0; i < colors.size(); ++i) colors[i] += other.colors[i];
+        count += other.count;
+    }
 };
 
 // The pixels of a block, by what they are.
 enum Kind { kInk, kInkEdge, kPaperEdge, kPaper };
 using CBlockSums = std::array<CSum, 4>;
 
-// Of the first kind that the block has.
-void WriteMean(unsigned char* to, std::size_t samples, const CSum& sure, const CSum& edge,
+// Of the first that has pixels.
+void WriteMean(unsigned char* to, std::size_t samples, std::initializer_list<const CSum*> sums,
                const CColor& substitute) {
-    const CSum& sum = sure.count > 0 ? sure : edge;
+    const auto* const sum =
+        std::ranges::find_if(sums, [](const CSum* candidate) { return candidate->count > 0; });
     for (std::size_t i = 0; i < samples; ++i)
-        to[i] = sum.count > 0 ? static_cast<unsigned char>(sum.colors[i] / sum.count) : substitute[i];
+        to[i] =
+            sum != sums.end() ? static_cast<unsigned char>((*sum)->colors[i] / (*sum)->count) : substitute[i];
 }
 
 // Leaves the bits whose neighbours are all set. Beyond the edges everything counts as set.
@@ -95,6 +104,27 @@ bool HasBit(const unsigned char* row, std::uint32_t x) {
     return (row[x / 8] >> (7 - x % 8) & 1) != 0;
 }
 
+std::vector<CBlockSums> AddUp(const COCRImage& page, const COCRImage& mask, const CSegmentationInfo& info) {
+    std::vector<CBlockSums> blocks(std::size_t{info.GetBlocksPerRow()} * info.GetBlockRows());
+    const std::size_t samples = info.samplesPerPixel;
+    for (std::uint32_t y = 0; y < page.height; ++y) {
+        const unsigned char* pixel = page.GetRow(y);
+        const unsigned char* const ink = info.foreground.pixels.GetRow(y);
+        const unsigned char* const paper = info.background.pixels.GetRow(y);
+        CBlockSums* block = &blocks[std::size_t{y / info.blockSize} * info.GetBlocksPerRow()];
+        for (std::uint32_t x = 0; x < page.width; ++block)
+            for (const std::uint32_t end = std::min(page.width, x + info.blockSize); x < end;
+                 ++x, pixel += samples) {
+                const Kind kind = HasBit(paper, x)            ? kPaper
+                                  : HasBit(ink, x)            ? kInk
+                                  : HasBit(mask.GetRow(y), x) ? kPaperEdge
+                                                              : kInkEdge;
+                (*block)[kind].Add(pixel, samples);
+            }
+    }
+    return blocks;
+}
+
 } // namespace
 
 COCRImage CreateMask(const COCRImage& page, std::int32_t threshold) {
@@ -102,43 +132,35 @@ COCRImage CreateMask(const COCRImage& page, std::int32_t threshold) {
     return Binarize(page, threshold - 1);
 }
 
-CSegmentationInfo Segment(const COCRImage& page, const COCRImage& mask, std::uint32_t blockSize) {
+CSegmentationInfo Segment(const COCRImage& page, const COCRImage& mask, std::uint32_t areaSize) {
     CSegmentationInfo info;
     info.width = page.width;
     info.height = page.height;
     info.samplesPerPixel = page.bitsPerPixel / 8;
-    info.blockSize = blockSize;
+    info.blockSize = std::max(areaSize / kBlocksOfArea, 1u);
     info.foreground.pixels = Erode(Invert(mask));
     info.background.pixels = Erode(Erode(mask));
-    const std::size_t samples = info.samplesPerPixel;
-    const std::size_t blocksPerRow = info.GetBlocksPerRow();
-    info.foreground.colors.resize(blocksPerRow * info.GetBlockRows() * samples);
-    info.background.colors.resize(info.foreground.colors.size());
+    const std::vector<CBlockSums> blocks = AddUp(page, mask, info);
 
+    const std::size_t samples = info.samplesPerPixel, blocksPerRow = info.GetBlocksPerRow();
+    const std::size_t areasPerRow = blocksPerRow / kBlocksOfArea + 1;
+    std::vector<CBlockSums> areas(areasPerRow * (info.GetBlockRows() / kBlocksOfArea + 1));
+    const auto getArea = [&](std::size_t block) -> CBlockSums& {
+        return areas[block / blocksPerRow / kBlocksOfArea * areasPerRow +
+                     block % blocksPerRow / kBlocksOfArea];
+    };
+    for (std::size_t i = 0; i < blocks.size(); ++i)
+        for (std::size_t kind = 0; kind < blocks[i].size(); ++kind) getArea(i)[kind].Add(blocks[i][kind]);
+
+    info.foreground.colors.resize(blocks.size() * samples);
+    info.background.colors.resize(blocks.size() * samples);
     const auto [darkest, brightest] = FindRange(page);
-    std::vector<CBlockSums> sums(blocksPerRow);
-    for (std::uint32_t y = 0; y < page.height; ++y) {
-        const unsigned char* pixel = page.GetRow(y);
-        const unsigned char* const ink = info.foreground.pixels.GetRow(y);
-        const unsigned char* const paper = info.background.pixels.GetRow(y);
-        for (std::uint32_t x = 0, block = 0; x < page.width; ++block)
-            for (const std::uint32_t end = std::min(page.width, x + blockSize); x < end;
-                 ++x, pixel += samples) {
-                const Kind kind = HasBit(paper, x)            ? kPaper
-                                  : HasBit(ink, x)            ? kInk
-                                  : HasBit(mask.GetRow(y), x) ? kPaperEdge
-                                                              : kInkEdge;
-                sums[block][kind].Add(pixel, samples);
-            }
-        if ((y + 1) % blockSize != 0 && y + 1 < page.height) continue;
-        std::size_t position = y / blockSize * blocksPerRow * samples;
-        for (const CBlockSums& block : sums) {
-            WriteMean(&info.foreground.colors[position], samples, block[kInk], block[kInkEdge], darkest);
-            WriteMean(&info.background.colors[position], samples, block[kPaper], block[kPaperEdge],
-                      brightest);
-            position += samples;
-        }
-        std::ranges::fill(sums, CBlockSums{});
+    for (std::size_t i = 0; i < blocks.size(); ++i) {
+        const CBlockSums &block = blocks[i], &area = getArea(i);
+        WriteMean(&info.foreground.colors[i * samples], samples,
+                  {&block[kInk], &block[kInkEdge], &area[kInk], &area[kInkEdge]}, darkest);
+        WriteMean(&info.background.colors[i * samples], samples,
+                  {&block[kPaper], &block[kPaperEdge], &area[kPaper], &area[kPaperEdge]}, brightest);
     }
     return info;
 }

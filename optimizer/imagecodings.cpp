@@ -128,6 +128,15 @@ std::uint64_t GetEntrySize(const CObjectPtr& filter, const CObjectPtr& parameter
     return generator.Flush() ? static_cast<std::uint64_t>(text->GetLength()) : 0;
 }
 
+void EnterCoding(CImage& image, const CCodedImage& coded) {
+    const CObjectPtr& object = image.GetObject();
+    if (!image.HasDecode()) object.DeleteEntry("Decode");
+    image.SetBitsPerComponent(image.GetBitsPerComponent());
+    for (const char* key : {"Filter", "DecodeParms", "F", "DP"}) object.DeleteEntry(key);
+    if (coded.filter) object.AddEntry("Filter", coded.filter);
+    if (coded.parameters) object.AddEntry("DecodeParms", coded.parameters);
+}
+
 std::optional<CCodedImage> EncodeSmallest(CImage& image, const CImageCodings& codings, std::uint64_t limit) {
     std::vector<CEncoding> encodings;
     for (const CCoding& coding : kCodings) {

@@ -32,6 +32,9 @@ struct CCodedImage {
     }
 };
 
+// Enters what the new data are coded with in place of what the old ones were.
+void EnterCoding(CImage& image, const CCodedImage& coded);
+
 [[nodiscard]] inline bool IsLossy(Compression compression) {
     return compression == eComprJPEG || compression == eComprTIFFJPEG || compression == eComprJPEG2000;
 }

@@ -3,9 +3,12 @@
 #include "base/streams/memory.h"
 #include "base/trace.h"
 #include "mrc/analysis/internalengine.h"
+#include "mrc/analysis/raster.h"
+#include "mrc/comparison.h"
 #include "mrc/compressor.h"
 #include "optimizer/tiffdocument.h"
 #include "pdf/core/indirect.h"
+#include "pdf/core/streamobject.h"
 #include "pdf/core/values.h"
 
 #include <algorithm>
@@ -20,6 +23,8 @@ namespace {
 constexpr std::int32_t kLargestStamp = 64;  // pixels each way
 constexpr double kLargestDistortion = 0.05; // between the two resolutions of a page
 
+constexpr int kMostAttempts = 3; // to split a page without damage
+
 constexpr std::uint64_t kNoLimit = std::numeric_limits<std::uint64_t>::max();
 constexpr std::uint64_t kObjectSize = 200; // what an image costs besides its data
 
@@ -32,9 +37,7 @@ std::nullopt_t Fail(const char* message) {
 
 // A page whose sub-images are the layers; null when that fails. They come as plain samples, since the output
 // has codings of its own for them.
-CDocumentPtr Split(const CImage& image, const COptions& options) {
-    TIFF::CInternalEngine engine;
-    if (options.mrcRecognizePictures) engine.SetParameters("RecognizePictures=true;");
+CDocumentPtr Split(const CImage& image, const COptions& options, TIFF::CInternalEngine& engine) {
     TIFF::CDocumentCompressor::SParameters parameters{.segments = true};
     for (auto& coding : parameters.pages) coding.compression = TIFF::Compression::None;
     parameters.layers = {.scale = std::max(image.GetResolutionX() / options.mrcLayerResolutionDPI, 1.0),
@@ -115,6 +118,55 @@ BSE::CRect GetArea(const TIFF::CImageFormat& picture, const TIFF::CImageFormat& 
             1 - top / page.height};
 }
 
+std::optional<CImageLayers> CodeLayers(TIFF::CDocument& split, CLayerCoder& coder, const COptions& options) {
+    const auto page = split.GetPage(1);
+    if (!page) return Fail("MRC failed: No page.");
+    CImageLayers layers;
+    const bool isWhole = page->format.imageLayer[0] == 0;
+    if (isWhole) {
+        auto whole = coder.CodeForeground(*page, options.mrcPictCompression, options.imageQuality);
+        if (!whole) return std::nullopt;
+        layers.foreground = std::move(*whole);
+        return layers;
+    }
+    layers.mask = coder.CodeMask(*page, options.mrcMaskCompression);
+    const auto background = page->GetSubImage(0);
+    const auto foreground = background ? background->GetNextImage() : nullptr;
+    if (!layers.mask || !foreground) return Fail("MRC failed.");
+    layers.background = coder.CodeColors(*background, options.mrcLayerCompression, options.mrcLayerQuality);
+    if (!layers.background) return Fail("MRC: failed to create XObject for background layer.");
+    auto coded = coder.CodeForeground(*foreground, options.mrcLayerCompression, options.mrcLayerQuality);
+    if (!coded) return Fail("MRC: failed to create XObject for foreground layer.");
+    layers.foreground = std::move(*coded);
+    for (auto picture = foreground->GetNextImage(); picture; picture = picture->GetNextImage()) {
+        auto layer = coder.CodeColors(*picture, options.mrcPictCompression, options.imageQuality);
+        if (!layer) return Fail("MRC: failed to create foreground cut picture.");
+        layers.pictures.push_back({std::move(*layer), GetArea(picture->format, page->format)});
+    }
+    return layers;
+}
+
+// As readers will see it.
+std::optional<TIFF::COCRImage> Decode(const CLayer& layer, CColorSpaceCache& colorSpaces) {
+    CImage image = layer.image;
+    EnterCoding(image, layer.data);
+    const CObjectPtr& object = image.GetObject();
+    object.GetIndirect()->SetStreamObject(Make<CStreamObject>(layer.data.data));
+    return TIFF::ReadRaster(*CTiffDocument(CImage(object, colorSpaces), nullptr).GetPage(1));
+}
+
+// Nothing when an image can't be read.
+std::optional<std::vector<TIFF::CRegion>> FindDamage(const CImage& image, const TIFF::CInternalEngine& engine,
+                                                     const CImageLayers& layers,
+                                                     CColorSpaceCache& colorSpaces) {
+    const auto page = TIFF::ReadRaster(*CTiffDocument(image, nullptr).GetPage(1));
+    const auto foreground = Decode(layers.foreground, colorSpaces);
+    const auto background = Decode(*layers.background, colorSpaces);
+    if (!page || !foreground || !background) return std::nullopt;
+    return TIFF::FindDamage(*page,
+                            {*engine.GetMask(), *foreground, *background, engine.GetResult().pictures});
+}
+
 } // namespace
 
 std::uint64_t CImageLayers::GetSize() const {
@@ -144,35 +196,22 @@ std::optional<CImageLayers> SplitIntoLayers(CImage image, CColorSpaceCache& colo
                                             const COptions& options, const CImageCodings& codings) {
     image.SetResolutionX(codings.resolutionX);
     image.SetResolutionY(codings.resolutionY);
-    const CDocumentPtr split = Split(image, options);
-    if (!split) return Fail("MRC failed.");
-    const auto page = split->GetPage(1);
-    if (!page) return Fail("MRC failed: No page.");
-
+    if (!image.LoadSamples()) return Fail("MRC failed.");
+    TIFF::CInternalEngine engine;
+    if (options.mrcRecognizePictures) engine.SetParameters("RecognizePictures=true;");
     CLayerCoder coder(image, colorSpaces, codings);
-    CImageLayers layers;
-    const bool isWhole = page->format.imageLayer[0] == 0;
-    if (isWhole) {
-        auto whole = coder.CodeForeground(*page, options.mrcPictCompression, options.imageQuality);
-        if (!whole) return std::nullopt;
-        layers.foreground = std::move(*whole);
-        return layers;
+    for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
+        const CDocumentPtr split = Split(image, options, engine);
+        if (!split) return Fail("MRC failed.");
+        std::optional<CImageLayers> layers = CodeLayers(*split, coder, options);
+        const bool isWhole = layers && !layers->mask;
+        if (!layers || isWhole || !options.mrcRecognizePictures) return layers;
+        const auto damage = FindDamage(image, engine, *layers, colorSpaces);
+        if (!damage) return Fail("MRC failed.");
+        if (damage->empty()) return layers;
+        engine.AddPictures(*damage); // they look right as pictures
     }
-    layers.mask = coder.CodeMask(*page, options.mrcMaskCompression);
-    const auto background = page->GetSubImage(0);
-    const auto foreground = background ? background->GetNextImage() : nullptr;
-    if (!layers.mask || !foreground) return Fail("MRC failed.");
-    layers.background = coder.CodeColors(*background, options.mrcLayerCompression, options.mrcLayerQuality);
-    if (!layers.background) return Fail("MRC: failed to create XObject for background layer.");
-    auto coded = coder.CodeForeground(*foreground, options.mrcLayerCompression, options.mrcLayerQuality);
-    if (!coded) return Fail("MRC: failed to create XObject for foreground layer.");
-    layers.foreground = std::move(*coded);
-    for (auto picture = foreground->GetNextImage(); picture; picture = picture->GetNextImage()) {
-        auto layer = coder.CodeColors(*picture, options.mrcPictCompression, options.imageQuality);
-        if (!layer) return Fail("MRC: failed to create foreground cut picture.");
-        layers.pictures.push_back({std::move(*layer), GetArea(picture->format, page->format)});
-    }
-    return layers;
+    return std::nullopt;
 }
 
 } // namespace PDF

@@ -78,16 +78,6 @@ void TraceCrop(std::uint32_t number, const CImageRecord& use) {
     BSE::Trace(kDetail, "Kalvexor", " - clipped to: %d x %d", use.x1 - use.x0, use.y1 - use.y0);
 }
 
-// What the new data are coded with in place of what the old ones were.
-void EnterCoding(CImage& image, const CCodedImage& coded) {
-    const CObjectPtr& object = image.GetObject();
-    if (!image.HasDecode()) object.DeleteEntry("Decode");
-    image.SetBitsPerComponent(image.GetBitsPerComponent());
-    for (const char* key : {"Filter", "DecodeParms", "F", "DP"}) object.DeleteEntry(key);
-    if (coded.filter) object.AddEntry("Filter", coded.filter);
-    if (coded.parameters) object.AddEntry("DecodeParms", coded.parameters);
-}
-
 } // namespace
 
 // An image on its way to the output.

@@ -43,6 +43,10 @@ bool CInternalEngine::SetParameters(std::string_view parameters) {
     return true;
 }
 
+void CInternalEngine::AddPictures(const std::vector<CRegion>& pictures) {
+    m_knownPictures.insert(m_knownPictures.end(), pictures.begin(), pictures.end());
+}
+
 bool CInternalEngine::SetPage(const COCRImage& page) {
     m_page = &page;
     return true;
@@ -57,13 +61,16 @@ bool CInternalEngine::Recognize() {
         m_result.isBlank = true;
         return true;
     }
+    m_result.pictures = m_knownPictures;
     if (m_findsPictures && page->bitsPerPixel >= 8) {
-        if (page->bitsPerPixel == 24) m_result.pictures = FindPictureRegions(*page);
+        const auto add = [&](const std::vector<CRegion>& pictures) {
+            m_result.pictures.insert(m_result.pictures.end(), pictures.begin(), pictures.end());
+        };
+        if (page->bitsPerPixel == 24) add(FindPictureRegions(*page));
         // These have texture; the rest of a photograph would fall apart in the layers.
-        const std::vector<CRegion> solid = FindSolidRegions(*page);
-        m_result.pictures.insert(m_result.pictures.end(), solid.begin(), solid.end());
-        MergeRegions(m_result.pictures);
+        add(FindSolidRegions(*page));
     }
+    MergeRegions(m_result.pictures);
     if (m_makesNoMask) return true;
     if (page->bitsPerPixel < 8) {
         BSE::Trace(BSE::TraceSeverity::Information, kComponent, "Couldn't compute mask.\n");

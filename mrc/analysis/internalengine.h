@@ -14,6 +14,8 @@ namespace TIFF {
 class CInternalEngine final : public COCREngine {
 public:
     bool SetParameters(std::string_view parameters) override;
+    // That are known to be there; the pages to come have them all.
+    void AddPictures(const std::vector<CRegion>& pictures);
     bool SetPage(const COCRImage& page) override;
     bool Recognize() override;
     [[nodiscard]] const COCRImage* GetMask() const override { return m_mask ? &*m_mask : nullptr; }
@@ -21,6 +23,7 @@ public:
 private:
     const COCRImage* m_page = nullptr;
     std::optional<COCRImage> m_mask;
+    std::vector<CRegion> m_knownPictures;
     bool m_findsPictures = false;
     bool m_findsBlankPages = false;
     bool m_makesNoMask = false;

@@ -50,6 +50,8 @@ std::vector<CRegion> TakeRegions(CByteImage& map) {
     return regions;
 }
 
+} // namespace
+
 // A noisy page has thousands of small regions, too many to compare each with each: filled boxes that overlap
 // or touch hang together in the map and so become one region in the next round.
 std::vector<CRegion> ExtractRegions(CByteImage map) {
@@ -65,8 +67,6 @@ std::vector<CRegion> ExtractRegions(CByteImage map) {
         regions = std::move(merged);
     }
 }
-
-} // namespace
 
 std::vector<CRegion> FindPictureRegions(const COCRImage& page) {
     CByteImage map = ClassifyBlocks(page);

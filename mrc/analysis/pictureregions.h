@@ -1,6 +1,7 @@
 #pragma once
 
 #include "mrc/analysis/bitmap.h"
+#include "mrc/analysis/blockmap.h"
 #include "mrc/analysis/result.h"
 
 #include <vector>
@@ -10,6 +11,9 @@ namespace TIFF {
 // Finds photographs on an RGB page with 8 bits a sample: rectangles of at least 64 pixels that neither
 // overlap nor touch. Their edges are looked for to the pixel.
 [[nodiscard]] std::vector<CRegion> FindPictureRegions(const COCRImage& page);
+
+// The boxes, in blocks, around marked blocks that hang together. Boxes that touch become one.
+[[nodiscard]] std::vector<CRegion> ExtractRegions(CByteImage map);
 
 // Unites regions that overlap or touch, as often as it takes.
 void MergeRegions(std::vector<CRegion>& regions);

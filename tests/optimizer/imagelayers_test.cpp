@@ -25,6 +25,20 @@ std::string MakeScan(int components) {
     return samples;
 }
 
+// The same ink, and on `side` pixels each way red and blue ink so close that coarse layers would mix them.
+std::string MakeDrawing(int side) {
+    std::string samples = MakeScan(3);
+    for (int y = 0; y < side; ++y)
+        for (int x = 0; x < side; ++x) {
+            char* const pixel = &samples[(static_cast<std::size_t>(y) * kSide + x) * 3];
+            const bool isRed = (x / 4 + y / 4) % 2 == 0;
+            pixel[0] = static_cast<char>(isRed ? 200 : 20);
+            pixel[1] = 20;
+            pixel[2] = static_cast<char>(isRed ? 20 : 200);
+        }
+    return samples;
+}
+
 std::string MakeImage(const std::string& entries, const std::string& samples) {
     const std::string side = std::to_string(kSide);
     return Stream("/Subtype/Image/Width " + side + "/Height " + side + "/BitsPerComponent 8" + entries,
@@ -59,6 +73,8 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
         {"a gray one", MakeImage("/ColorSpace/DeviceGray", MakeScan(1)), kContent, 3},
         {"the half of it that can be seen", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)),
          "0 48 96 48 re W n " + kContent, 2},
+        {"with a small drawing", MakeImage("/ColorSpace/DeviceRGB", MakeDrawing(70)), kContent, 4},
+        {"hardly anything but a drawing", MakeImage("/ColorSpace/DeviceRGB", MakeDrawing(360)), kContent, 1},
         {"with a colour key", MakeImage("/ColorSpace/DeviceGray/Mask[0 9]", MakeScan(1)), kContent, 1},
         {"half transparent", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)), "/Half gs " + kContent, 1},
         {"blended with the page", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)), "/Blend gs " + kContent,

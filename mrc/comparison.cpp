@@ -1,0 +1,151 @@
+#include "mrc/comparison.h"
+
+#include "mrc/analysis/blockmap.h"
+#include "mrc/analysis/pictureregions.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdlib>
+#include <utility>
+
+namespace TIFF {
+namespace {
+
+constexpr int kTolerance = 48; // between a sample and those around it on the page
+constexpr std::uint32_t kTileSize = 64;
+// Pixels of a tile. Next to a damaged one, a few are enough.
+constexpr int kMostChanged = kTileSize * kTileSize / 50, kMostChangedBeside = kTileSize * kTileSize / 400;
+constexpr double kMostDamage = 1.0 / 3; // of the page
+
+// Rows of a layer at the width of the page.
+class CLayerRows {
+public:
+    CLayerRows(const COCRImage& layer, const COCRImage& page)
+        : m_layer(layer), m_page(page), m_row(page.GetRowSize()) {}
+
+    const unsigned char* Read(std::uint32_t y) {
+        const auto row = static_cast<std::int64_t>(std::uint64_t{y} * m_layer.height / m_page.height);
+        if (row != m_number) Enlarge(m_layer.GetRow(static_cast<std::size_t>(row)));
+        m_number = row;
+        return m_row.data();
+    }
+
+private:
+    void Enlarge(const unsigned char* from) {
+        const std::size_t samples = m_page.bitsPerPixel / 8;
+        unsigned char* to = m_row.data();
+        for (std::uint64_t x = 0; x < m_page.width; ++x, to += samples)
+            std::copy_n(from + x * m_layer.width / m_page.width * samples, samples, to);
+    }
+
+    const COCRImage& m_layer;
+    const COCRImage& m_page;
+    std::vector<unsigned char> m_row;
+    std::int64_t m_number = -1;
+};
+
+void PutTogether(unsigned char* to, const unsigned char* mask, const unsigned char* ink,
+                 const unsigned char* paper, const COCRImage& page) {
+    const std::size_t samples = page.bitsPerPixel / 8;
+    std::copy_n(paper, page.GetRowSize(), to);
+    for (std::size_t x = 0; x < page.width; ++x) {
+        if (x % 8 == 0 && mask[x / 8] == 0xFF) {
+            x += 7;
+            continue;
+        }
+        if ((mask[x / 8] >> (7 - x % 8) & 1) == 0) std::copy_n(ink + x * samples, samples, to + x * samples);
+    }
+}
+
+bool AreAlike(const unsigned char* a, const unsigned char* b, std::size_t count) {
+    int largest = 0;
+    for (std::size_t i = 0; i < count; ++i) largest = std::max(largest, std::abs(a[i] - b[i]));
+    return largest <= kTolerance;
+}
+
+// The edges of letters may move a little: what the page has next to a pixel is no difference.
+bool HasChanged(const COCRImage& page, std::uint32_t x, std::uint32_t y, const unsigned char* pixel) {
+    const std::size_t samples = page.bitsPerPixel / 8;
+    for (std::size_t i = 0; i < samples; ++i) {
+        int darkest = 255, brightest = 0;
+        for (std::uint32_t row = y > 0 ? y - 1 : 0; row < std::min(y + 2, page.height); ++row)
+            for (std::uint32_t column = x > 0 ? x - 1 : 0; column < std::min(x + 2, page.width); ++column) {
+                const int value = page.GetRow(row)[column * samples + i];
+                darkest = std::min(darkest, value);
+                brightest = std::max(brightest, value);
+            }
+        if (pixel[i] < darkest - kTolerance || pixel[i] > brightest + kTolerance) return true;
+    }
+    return false;
+}
+
+void CountChanges(const COCRImage& page, std::uint32_t y, const unsigned char* row,
+                  std::span<std::uint8_t> counts) {
+    const std::size_t samples = page.bitsPerPixel / 8;
+    const unsigned char* const original = page.GetRow(y);
+    for (std::uint32_t left = 0; left < page.width; left += kTileSize) {
+        const std::uint32_t right = std::min(left + kTileSize, page.width);
+        if (AreAlike(original + left * samples, row + left * samples, (right - left) * samples)) continue;
+        std::uint8_t& count = counts[left / kTileSize];
+        for (std::uint32_t x = left; x < right && count < 255; ++x)
+            if (!AreAlike(original + x * samples, row + x * samples, samples))
+                count = static_cast<std::uint8_t>(count + HasChanged(page, x, y, row + x * samples));
+    }
+}
+
+// How many pixels have changed in each tile, up to 255.
+CByteImage CountChanges(const COCRImage& page, const CLayeredPage& layers) {
+    CByteImage changes(static_cast<int>((page.width + kTileSize - 1) / kTileSize),
+                       static_cast<int>((page.height + kTileSize - 1) / kTileSize));
+    const std::size_t samples = page.bitsPerPixel / 8;
+    CLayerRows foreground(layers.foreground, page), background(layers.background, page);
+    std::vector<unsigned char> row(page.GetRowSize());
+    for (std::uint32_t y = 0; y < page.height; ++y) {
+        PutTogether(row.data(), layers.mask.GetRow(y), foreground.Read(y), background.Read(y), page);
+        for (const CRegion& picture : layers.pictures)
+            if (std::cmp_greater_equal(y, picture.top) && std::cmp_less(y, picture.bottom))
+                std::copy_n(page.GetRow(y) + static_cast<std::size_t>(picture.left) * samples,
+                            static_cast<std::size_t>(picture.GetWidth()) * samples,
+                            row.data() + static_cast<std::size_t>(picture.left) * samples);
+        CountChanges(page, y, row.data(), changes.GetRow(static_cast<int>(y / kTileSize)));
+    }
+    return changes;
+}
+
+// Damaged tiles, and those around them as far as the damage reaches.
+CByteImage MarkDamage(const CByteImage& changes) {
+    CByteImage damage(changes.GetWidth(), changes.GetHeight());
+    std::vector<std::pair<int, int>> open;
+    const auto mark = [&](int x, int y, int most) {
+        if (changes.At(x, y) <= most || std::exchange(damage.At(x, y), 1)) return;
+        open.emplace_back(x, y);
+    };
+    for (int y = 0; y < damage.GetHeight(); ++y)
+        for (int x = 0; x < damage.GetWidth(); ++x) mark(x, y, kMostChanged);
+    while (!open.empty()) {
+        const auto [x, y] = open.back();
+        open.pop_back();
+        for (int nextY = std::max(y - 1, 0); nextY < std::min(y + 2, damage.GetHeight()); ++nextY)
+            for (int nextX = std::max(x - 1, 0); nextX < std::min(x + 2, damage.GetWidth()); ++nextX)
+                mark(nextX, nextY, kMostChangedBeside);
+    }
+    return damage;
+}
+
+} // namespace
+
+std::vector<CRegion> FindDamage(const COCRImage& page, const CLayeredPage& layers) {
+    const auto width = static_cast<std::int32_t>(page.width), height = static_cast<std::int32_t>(page.height);
+    std::vector<CRegion> regions = ExtractRegions(MarkDamage(CountChanges(page, layers)));
+    double area = 0;
+    for (CRegion& region : regions) {
+        const auto size = static_cast<std::int32_t>(kTileSize);
+        region = {region.left * size, region.top * size, std::min(region.right * size, width),
+                  std::min(region.bottom * size, height)};
+        area += double{1} * region.GetWidth() * region.GetHeight();
+    }
+    if (area > kMostDamage * width * height) return {{0, 0, width, height}};
+    return regions;
+}
+
+} // namespace TIFF
