@@ -6,6 +6,7 @@
 #include "base/streams/memory.h"
 #include "base/unicode.h"
 #include "tests/errorrecorder.h"
+#include "tests/spelledfile.h"
 
 #include <gtest/gtest.h>
 
@@ -17,25 +18,6 @@
 using namespace PDL;
 
 namespace {
-
-std::string SpellStream(const std::string& entries, const std::string& data) {
-    return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
-}
-
-// Numbers the objects from 1; the first one is the catalog.
-std::string SpellFile(const std::vector<std::string>& objects, const std::string& trailer = {}) {
-    std::string text = "%PDF-1.7\n";
-    std::string rows = "0000000000 65535 f \n";
-    for (std::size_t i = 0; i < objects.size(); ++i) {
-        const std::string position = std::to_string(text.size());
-        rows += std::string(10 - position.size(), '0') + position + " 00000 n \n";
-        text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
-    }
-    const std::string start = std::to_string(text.size());
-    const std::string count = std::to_string(objects.size() + 1);
-    return text + "xref\n0 " + count + "\n" + rows + "trailer\n<</Size " + count + "/Root 1 0 R" + trailer +
-           ">>\nstartxref\n" + start + "\n%%EOF\n";
-}
 
 // Four pages in two branches of the tree. They inherit fonts and size, share a form, and link to each other.
 std::string SpellDocument(const std::string& catalogEntries = {}) {

@@ -11,10 +11,6 @@ using namespace PDF;
 
 namespace {
 
-std::string Stream(const std::string& entries, const std::string& data) {
-    return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
-}
-
 // A page of 100 x 100 with an image /X of 20 x 10 samples under a finer mask, the fonts /A and /B, and one of
 // everything that has content of its own. Each of these shows the image, and some text in /B.
 std::string MakeDocument(const std::string& content, const std::string& pageEntries = "",
@@ -29,23 +25,24 @@ std::string MakeDocument(const std::string& content, const std::string& pageEntr
             "/Pattern<</Tiles 12 0 R>>/Properties<</Off 14 0 R>>"
             "/ExtGState<</Mask<</SMask<</G 13 0 R>>>>/TextB<</Font[7 0 R 1]>>"
             "/NoText<</Font[<</Subtype/CIDFontType2>> 1]>>>>>>>>",
-        Stream("", content),
-        Stream("/Subtype/Image/Width 20/Height 10/BitsPerComponent 8/ColorSpace/DeviceGray/Mask 16 0 R",
-               std::string(200, 'x')),
+        SpellStream("", content),
+        SpellStream("/Subtype/Image/Width 20/Height 10/BitsPerComponent 8/ColorSpace/DeviceGray/Mask 16 0 R",
+                    std::string(200, 'x')),
         "<</Type/Font/Subtype/TrueType/BaseFont/A>>",
         "<</Type/Font/Subtype/TrueType/BaseFont/B>>",
-        Stream("/Subtype/Form/BBox[0 0 50 50]" + resources, drawn),
-        Stream("/Subtype/Form/BBox[0 0 100 100]", drawn),
+        SpellStream("/Subtype/Form/BBox[0 0 50 50]" + resources, drawn),
+        SpellStream("/Subtype/Form/BBox[0 0 100 100]", drawn),
         "<</Type/Font/Subtype/Type3/FontMatrix[.01 0 0 .01 0 0]/FontBBox[0 0 100 100]/CharProcs<</g 11 0 R>>"
         "/Encoding<</Differences[65/g]>>/FirstChar 65/LastChar 65/Widths[100]" +
             resources + ">>",
-        Stream("", "100 0 d0 " + drawn),
-        Stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 100]/XStep 100/YStep 100" + resources,
-               drawn),
-        Stream("/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency>>" + resources, drawn),
+        SpellStream("", "100 0 d0 " + drawn),
+        SpellStream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 100]/XStep 100/YStep 100" +
+                        resources,
+                    drawn),
+        SpellStream("/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency>>" + resources, drawn),
         "<</Type/OCG/Name(off)>>",
-        Stream("/Subtype/Form/BBox[0 0 100 100]" + resources, drawn),
-        Stream("/Subtype/Image/Width 200/Height 100/ImageMask true", std::string(2500, 'x')),
+        SpellStream("/Subtype/Form/BBox[0 0 100 100]" + resources, drawn),
+        SpellStream("/Subtype/Image/Width 200/Height 100/ImageMask true", std::string(2500, 'x')),
         "<</Type/Template/MediaBox[0 0 100 100]/Contents 15 0 R" + resources + ">>",
     });
 }
@@ -92,18 +89,18 @@ TEST(Analysis, KeepsAllWhenFormsNestTooDeeply) {
         "<</Pages 2 0 R>>",
         "<</Kids[3 0 R]>>",
         "<</Type/Page/MediaBox[0 0 100 100]/Contents 4 0 R" + resources + ">>",
-        Stream("", "BT /A 1 Tf (a) Tj ET /F Do 200 0 0 200 0 0 cm /X Do"),
-        Stream("/Subtype/Image/Width 20/Height 10/BitsPerComponent 8/ColorSpace/DeviceGray",
-               std::string(200, 'x')),
+        SpellStream("", "BT /A 1 Tf (a) Tj ET /F Do 200 0 0 200 0 0 cm /X Do"),
+        SpellStream("/Subtype/Image/Width 20/Height 10/BitsPerComponent 8/ColorSpace/DeviceGray",
+                    std::string(200, 'x')),
         "<</Type/Font/Subtype/TrueType/BaseFont/A>>",
     };
     for (int i = 0; i < kForms; ++i) {
         const std::string inner = std::to_string(8 + i) + " 0 R";
-        objects.push_back(
-            Stream("/Subtype/Form/BBox[0 0 100 100]/Resources<</XObject<</F " + inner + ">>>>", "/F Do"));
+        objects.push_back(SpellStream(
+            "/Subtype/Form/BBox[0 0 100 100]/Resources<</XObject<</F " + inner + ">>>>", "/F Do"));
     }
-    objects.push_back(
-        Stream("/Subtype/Form/BBox[0 0 100 100]" + resources, "BT /A 1 Tf (b) Tj ET 9 0 0 9 0 0 cm /X Do"));
+    objects.push_back(SpellStream("/Subtype/Form/BBox[0 0 100 100]" + resources,
+                                  "BT /A 1 Tf (b) Tj ET 9 0 0 9 0 0 cm /X Do"));
     CAnalyzed analyzed(SpellFile(objects));
     EXPECT_EQ(analyzed.DescribeImage(), "0-10 0-5 7.2x3.6 copied");
     EXPECT_EQ(analyzed.GetUsedCodes(6), "all");

@@ -16,8 +16,9 @@ TEST(ContentPass, KeepsOfSharedResourcesWhatAnyPageUses) {
     CSaved saved({"/Resources 6 0 R/Contents 8 0 R", "/Resources 6 0 R/Contents 9 0 R",
                   "/Resources<</Font 7 0 R/XObject<</X 11 0 R>>>>/Contents 10 0 R"},
                  {"<</Font 7 0 R/ColorSpace<</DefaultRGB[/CalRGB<<>>]/CS0[/CalRGB<<>>]>>>>",
-                  "<</F1<</A 1>>/F2<</A 2>>/F3<</A 3>>/F4<</A 4>>>>", Stream("", text("F1")),
-                  Stream("", text("F2")), Stream("", text("F3")), Stream("/Subtype/Image", "x")},
+                  "<</F1<</A 1>>/F2<</A 2>>/F3<</A 3>>/F4<</A 4>>>>", SpellStream("", text("F1")),
+                  SpellStream("", text("F2")), SpellStream("", text("F3")),
+                  SpellStream("/Subtype/Image", "x")},
                  Rewrite);
     EXPECT_EQ(saved.GetPage(1)["Resources"], saved.GetPage(2)["Resources"]);
     EXPECT_EQ(saved.GetPage(1)["Resources"]["Font"], saved.GetPage(3)["Resources"]["Font"]);
@@ -38,19 +39,19 @@ TEST(ContentPass, KeepsAllResourcesForWhatHasNoneOfItsOwn) {
              Case{"/A Do", Form("", draws), "GS1 GS2 "},
              Case{"/A Do", Form("", "0 0 9 9 re f"), ""},
              Case{"/A Do", Form("/Resources<</ExtGState<</GS1<<>>>>>>", draws), ""},
-             Case{"/Pattern cs /A scn 0 0 9 9 re f", Stream("/PatternType 1", draws), "GS1 GS2 "},
+             Case{"/Pattern cs /A scn 0 0 9 9 re f", SpellStream("/PatternType 1", draws), "GS1 GS2 "},
              Case{"BT /A 9 Tf (a) Tj ET", "<</Subtype/Type3/CharProcs<</a 6 0 R>>>>", "GS1 GS2 "},
          }) {
         CSaved saved({"/Resources<</ExtGState<</GS1<<>>/GS2<<>>>>/XObject<</A 5 0 R>>/Pattern<</A 5 0 R>>"
                       "/Font<</A 5 0 R>>>>/Contents 4 0 R"},
-                     {Stream("", Wordy(content)), object, Stream("", "0 0 d0 " + draws)}, Rewrite);
+                     {SpellStream("", Wordy(content)), object, SpellStream("", "0 0 d0 " + draws)}, Rewrite);
         EXPECT_EQ(ListNames(saved.GetPage(1)["Resources"]["ExtGState"]), kept) << object;
     }
 }
 
 TEST(ContentPass, WritesFormsOnceAndLeavesOutWhatDrawsNothing) {
     CSaved saved({"/Resources 5 0 R/Contents 4 0 R"},
-                 {Stream("", Wordy("/Full Do /Full Do /Empty Do /Self Do /Ring Do")),
+                 {SpellStream("", Wordy("/Full Do /Full Do /Empty Do /Self Do /Ring Do")),
                   "<</XObject<</Full 6 0 R/Empty 7 0 R/Self 8 0 R/Ring 9 0 R/Back 10 0 R>>>>",
                   Form("/Resources 5 0 R", Wordy("0 0 9 9 re f Q")), Form("/Resources 5 0 R", "/Tx BMC EMC"),
                   Form("/Resources 5 0 R", "/Self Do"), Form("/Resources 5 0 R", "0 0 9 9 re f /Back Do"),
@@ -69,16 +70,17 @@ TEST(ContentPass, NeverMakesContentLonger) {
     const std::string page = "/Resources<<>>/Contents[6 0 R 7 0 R]";
     std::string shared;
     for (int i = 0; i < 500; ++i) shared += std::to_string(i * 7919 % 1000) + " 0 m 9 9 l S\n";
-    CSaved saved({page, page, page}, {Stream("", shared), Stream("", "0 0 9 9 re f")}, Rewrite);
+    CSaved saved({page, page, page}, {SpellStream("", shared), SpellStream("", "0 0 9 9 re f")}, Rewrite);
     EXPECT_EQ(saved.GetPage(1)["Contents"][0], saved.GetPage(3)["Contents"][0]);
     EXPECT_LT(saved.GetSize(), static_cast<std::int64_t>(shared.size()) + 3000);
 
     CSaved damaged({"/Resources<</Font<</F 1>>>>/Contents[4 0 R 5 0 R]"},
-                   {Stream("", Wordy("0 0 9 9 re f")), Stream("/Filter/Unknown", "anything")}, Rewrite);
+                   {SpellStream("", Wordy("0 0 9 9 re f")), SpellStream("/Filter/Unknown", "anything")},
+                   Rewrite);
     EXPECT_EQ(damaged.GetPage(1)["Contents"].GetSize(), 2);
     EXPECT_TRUE(damaged.GetPage(1)["Resources"]["Font"]["F"]);
-    CSaved unreadable({"/Resources<</Font<</F 1>>>>/Contents 4 0 R"}, {Stream("/Filter/Unknown", "anything")},
-                      Rewrite);
+    CSaved unreadable({"/Resources<</Font<</F 1>>>>/Contents 4 0 R"},
+                      {SpellStream("/Filter/Unknown", "anything")}, Rewrite);
     EXPECT_EQ(ReadText(unreadable.GetPage(1)["Contents"].GetStream()), "anything");
     EXPECT_TRUE(unreadable.GetPage(1)["Resources"]["Font"]["F"]);
 }
@@ -89,7 +91,7 @@ TEST(ContentPass, ConvertsColorsButNoPatterns) {
     CSaved saved({"/Resources<</ColorSpace<</CS0[/Indexed/DeviceRGB "
                   "1<000000FFFFFF>]>>/Pattern<</P<</PatternType 2>>>>>>"
                   "/Contents 4 0 R"},
-                 {Stream("", content)}, [](COptions& options) {
+                 {SpellStream("", content)}, [](COptions& options) {
                      options.optimizeResources = true;
                      options.colorConversion = eConvCMYK;
                  });
@@ -99,7 +101,7 @@ TEST(ContentPass, ConvertsColorsButNoPatterns) {
 
 // What other programs install must not change colours: some bring a profile whose black ink is gray.
 TEST(ContentPass, KeepsBlackInkBlack) {
-    CSaved saved({"/Contents 4 0 R"}, {Stream("", "0 0 0 1 k 0 0 9 9 re f")}, [](COptions& options) {
+    CSaved saved({"/Contents 4 0 R"}, {SpellStream("", "0 0 0 1 k 0 0 9 9 re f")}, [](COptions& options) {
         options.optimizeResources = true;
         options.colorConversion = eConvRGB;
     });

@@ -12,10 +12,6 @@ using namespace PDF;
 
 namespace {
 
-std::string Stream(const std::string& entries, const std::string& data) {
-    return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
-}
-
 // A Type 1 program of .notdef, A, B, C and x, each at its own code but for one.
 std::string MakeProgram(char code = 'A', const std::string& glyph = "A") {
     constexpr auto n = [](int value) { return static_cast<std::uint8_t>(value + 139); };
@@ -51,13 +47,13 @@ std::string MakeDocument(const CParts& parts = {}) {
         "<</Kids[3 0 R]/Count 1>>",
         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F 5 0 R/G 6 0 "
         "R>>>>>>",
-        Stream("", parts.content),
+        SpellStream("", parts.content),
         font("7"),
         font("8"),
         descriptor + "9 0 R>>",
         descriptor + "10 0 R>>",
-        Stream("", parts.program),
-        Stream("", parts.otherProgram),
+        SpellStream("", parts.program),
+        SpellStream("", parts.otherProgram),
     });
 }
 
@@ -146,13 +142,13 @@ TEST(FontPass, ListsTheWidthsOfWhatIsShown) {
         "<</Kids[3 0 R]/Count 1>>",
         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F 5 0 R/G 6 0 "
         "R>>>>>>",
-        Stream("", "BT /F 9 Tf <0001> Tj /G 9 Tf <0003> Tj ET"),
+        SpellStream("", "BT /F 9 Tf <0001> Tj /G 9 Tf <0003> Tj ET"),
         font,
         font + " ",
         "<</Type/Font/Subtype/CIDFontType0/BaseFont/ABCDEF+Own/CIDSystemInfo<</Registry(Adobe)/Ordering"
         "(Identity)/Supplement 0>>/W[0[9 91 92 93 94]]/FontDescriptor 8 0 R>>",
         "<</Type/FontDescriptor/FontName/ABCDEF+Own/Flags 4/FontFile3 9 0 R>>",
-        Stream("/Subtype/CIDFontType0C", std::string(program->data.begin(), program->data.end())),
+        SpellStream("/Subtype/CIDFontType0C", std::string(program->data.begin(), program->data.end())),
     }));
     composite.Save({&COptions::subsetFonts});
     EXPECT_EQ(spell(composite.GetFont("F")["DescendantFonts"][0]["W"]), "1 [ 91 ] 3 [ 93 ] ");

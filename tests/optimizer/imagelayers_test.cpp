@@ -41,8 +41,8 @@ std::string MakeDrawing(int side) {
 
 std::string MakeImage(const std::string& entries, const std::string& samples) {
     const std::string side = std::to_string(kSide);
-    return Stream("/Subtype/Image/Width " + side + "/Height " + side + "/BitsPerComponent 8" + entries,
-                  samples);
+    return SpellStream("/Subtype/Image/Width " + side + "/Height " + side + "/BitsPerComponent 8" + entries,
+                       samples);
 }
 
 const std::string kPage = "/MediaBox[0 0 96 96]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>"
@@ -86,7 +86,8 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
     };
     for (const auto& [name, image, content, drawn] : cases) {
         SCOPED_TRACE(name);
-        CSaved saved({kPage}, {Stream("", content), image}, [](COptions& options) { options.SetProfile(4); });
+        CSaved saved({kPage}, {SpellStream("", content), image},
+                     [](COptions& options) { options.SetProfile(4); });
         EXPECT_EQ(Count(saved.GetContent(1), " Do"), drawn) << saved.GetContent(1);
         const CObjectPtr foreground = saved.GetPage(1)["Resources"]["XObject"]["X"];
         EXPECT_EQ(foreground["Mask"].IsStream(), drawn > Count(content, " Do"));
@@ -96,7 +97,7 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
 // What is known about the images of one save must not reach the next.
 TEST(ImageLayers, ASecondSaveIsLikeTheFirst) {
     const std::vector<std::string> objects{"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>",
-                                           "<</Type/Page" + kPage + ">>", Stream("", kContent),
+                                           "<</Type/Page" + kPage + ">>", SpellStream("", kContent),
                                            MakeImage("/ColorSpace/DeviceRGB", MakeScan(3))};
     COptimizer optimizer(nullptr);
     ASSERT_TRUE(optimizer.Open(MakeMemory(SpellFile(objects))));

@@ -17,14 +17,10 @@ constexpr std::uint32_t BitOf(Compression compression) {
     return std::uint32_t{1} << compression;
 }
 
-std::string Stream(const std::string& entries, const std::string& data) {
-    return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
-}
-
 std::string Image(int width, int height, int bits, const std::string& entries, const std::string& data) {
-    return Stream("/Subtype/Image/Width " + std::to_string(width) + "/Height " + std::to_string(height) +
-                      "/BitsPerComponent " + std::to_string(bits) + entries,
-                  data);
+    return SpellStream("/Subtype/Image/Width " + std::to_string(width) + "/Height " + std::to_string(height) +
+                           "/BitsPerComponent " + std::to_string(bits) + entries,
+                       data);
 }
 
 std::string Noise(std::uint64_t size) {
@@ -48,7 +44,7 @@ CMemory MakePage(const std::vector<std::string>& images, const std::string& cont
     std::vector<std::string> objects{
         "<</Pages 2 0 R" + catalog + ">>", "<</Kids[3 0 R]>>",
         "<</Type/Page/MediaBox[0 0 72 72]/Contents 4 0 R/Resources<</XObject<</X 5 0 R/Y 6 0 R>>>>>>",
-        Stream("", content)};
+        SpellStream("", content)};
     objects.insert(objects.end(), images.begin(), images.end());
     return MakeMemory(SpellFile(objects));
 }
@@ -243,7 +239,7 @@ TEST(ImagePass, CropsToWhatThePagesShow) {
     EXPECT_EQ(saved.Describe(saved.Get("X")), "16 32 8 DeviceGray FlateDecode");
     EXPECT_NE(saved.GetContent().find(".25 0 0 .5 0 0 cm"), std::string::npos) << saved.GetContent();
 
-    const std::string form = Stream("/Subtype/Form/BBox[0 0 72 72]", "72 0 0 72 0 0 cm /X Do");
+    const std::string form = SpellStream("/Subtype/Form/BBox[0 0 72 72]", "72 0 0 72 0 0 cm /X Do");
     CSaved copied({image, form}, crop, "q " + place + " Q /Y Do");
     EXPECT_EQ(copied.Describe(copied.Get("X")), "64 64 8 DeviceGray ");
 }
@@ -270,7 +266,7 @@ TEST(ImagePass, ScalesDownWhatIsAboveTheThreshold) {
 }
 
 TEST(ImagePass, UsesOnlyCodingsThatTheVersionAllows) {
-    const std::string metadata = Stream(
+    const std::string metadata = SpellStream(
         "/Type/Metadata/Subtype/XML",
         "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
         "xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='1' pdfaid:conformance='B'/></rdf:RDF>");

@@ -13,10 +13,6 @@ using namespace PDF;
 
 namespace {
 
-std::string Stream(const std::string& entries, const std::string& data) {
-    return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
-}
-
 // With one of each part that can be stripped.
 const std::vector<std::string> kWholeDocument = {
     "<</Type/Catalog/Pages 2 0 R/Threads[4 0 R]/PieceInfo<</A 1>>/OutputIntents[<</S/GTS_PDFA1>>]"
@@ -27,19 +23,19 @@ const std::vector<std::string> kWholeDocument = {
     "/Resources<</XObject<</X 6 0 R>>>>>>",
     "<</Type/Thread/F 5 0 R/I<</Title(Thread)>>>>",
     "<</Type/Bead/T 4 0 R/N 5 0 R/V 5 0 R/P 3 0 R/R[0 0 1 1]>>",
-    Stream("/Subtype/Image/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8/Alternates[]"
-           "/PieceInfo<<>>/Metadata 10 0 R",
-           "x"),
+    SpellStream("/Subtype/Image/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8/Alternates[]"
+                "/PieceInfo<<>>/Metadata 10 0 R",
+                "x"),
     "<</Type/StructTreeRoot/K 8 0 R>>",
     "<</Type/StructElem/S/P/P 7 0 R/Pg 3 0 R/K 0>>",
     "<</Type/Annot/Subtype/Widget/FT/Tx/T(field)/Rect[0 0 1 1]/P 3 0 R/AP<</N 13 0 R>>>>",
-    Stream(
+    SpellStream(
         "/Type/Metadata/Subtype/XML",
         "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
         "xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='1' pdfaid:conformance='A'/></rdf:RDF>"),
     "<</Type/Outlines/First 12 0 R/Last 12 0 R/Count 1>>",
     "<</Title(Item)/Parent 11 0 R/SE 8 0 R/A<</S/GoTo/D[3 0 R/Fit]/SD[8 0 R/Fit]>>>>",
-    Stream("/Subtype/Form/BBox[0 0 1 1]", "0 0 1 1 re f"),
+    SpellStream("/Subtype/Form/BBox[0 0 1 1]", "0 0 1 1 re f"),
 };
 
 CMemory Save(COptimizer& optimizer) {
@@ -134,8 +130,8 @@ TEST(Optimizer, KeepsNamesThatLookLikePrivateOrStrippedKeys) {
         "<</Thumb 5 0 R/Resources<</XObject<</CREO1 5 0 R/Metadata 5 0 R/I 6 0 R>>/Font 4 0 R>>"
         "/Annots[<</AP<</N<</Metadata 5 0 R>>/D 5 0 R>>>>]>>",
         "<</CREOFont<</Type/Font/CREOx 1/CharProcs<</HDAG 5 0 R>>>>>>",
-        Stream("/Subtype/Form/BBox[0 0 1 1]/CREOx 1/Metadata(m)", "q"),
-        Stream("/Subtype/Image/Name/I/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8", "x"),
+        SpellStream("/Subtype/Form/BBox[0 0 1 1]/CREOx 1/Metadata(m)", "q"),
+        SpellStream("/Subtype/Image/Name/I/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8", "x"),
     }))));
     CDocument copy;
     ASSERT_TRUE(copy.Open(Save(optimizer)));
@@ -225,7 +221,7 @@ TEST(Optimizer, KeepsTheKeysOfFormsThatAreUnloadedMeanwhile) {
 }
 
 TEST(Optimizer, SavesTheSameAgainAndHeedsChangedOptions) {
-    const std::string image = Stream("/Subtype/Image/Width 1/Height 1", std::string(3000, 'x'));
+    const std::string image = SpellStream("/Subtype/Image/Width 1/Height 1", std::string(3000, 'x'));
     COptimizer optimizer(nullptr);
     ASSERT_TRUE(optimizer.Open(
         MakeMemory(SpellFile({"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>",
@@ -243,7 +239,7 @@ TEST(Optimizer, SavesTheSameAgainAndHeedsChangedOptions) {
 TEST(Optimizer, SavesLikeANewOneWhateverCameBefore) {
     const std::string font = "<</Type/Font/Subtype/TrueType/BaseFont/A/FontDescriptor ";
     const std::string descriptor = "<</Type/FontDescriptor/FontName/A/FontFile2 ";
-    const std::string program = Stream("", "program");
+    const std::string program = SpellStream("", "program");
     const std::string file = SpellFile({
         "<</Pages 2 0 R>>",
         "<</Kids[3 0 R]>>",
@@ -256,7 +252,7 @@ TEST(Optimizer, SavesLikeANewOneWhateverCameBefore) {
         descriptor + "9 0 R>>",
         program,
         program,
-        Stream("", "BT /A 1 Tf (a) Tj /B 1 Tf (b) Tj ET"),
+        SpellStream("", "BT /A 1 Tf (a) Tj /B 1 Tf (b) Tj ET"),
     });
     const auto open = [&file](COptimizer& optimizer) {
         EXPECT_TRUE(optimizer.Open(MakeMemory(file)));
@@ -293,7 +289,7 @@ TEST(Optimizer, SurvivesExceptions) {
     COptimizer optimizer(&errors);
     EXPECT_FALSE(optimizer.SaveAs(BSE::MakeObject<BSE::CMemoryStream>()));
     std::vector<std::string> objects = kWholeDocument;
-    objects[5] = Stream("/Subtype/Image", std::string(100000, 'x'));
+    objects[5] = SpellStream("/Subtype/Image", std::string(100000, 'x'));
     ASSERT_TRUE(optimizer.Open(MakeMemory(SpellFile(objects))));
     const auto output = BSE::MakeObject<BSE::CMemoryStream>();
     EXPECT_FALSE(optimizer.SaveAs(BSE::MakeObject<CTightStream>(output)));

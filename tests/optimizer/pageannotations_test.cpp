@@ -36,7 +36,7 @@ TEST(PageAnnotations, BecomePartOfThePageWhenTheirKindIsStripped) {
          }) {
         CSaved saved(
             {"/Resources<<>>/Contents 5 0 R/Annots[null 4 0 R]"},
-            {"<</Rect[10 20 19 29]/AP<</N 6 0 R>>" + annotation + ">>", Stream("", "1 w"),
+            {"<</Rect[10 20 19 29]/AP<</N 6 0 R>>" + annotation + ">>", SpellStream("", "1 w"),
              Form("", "0 0 9 9 re f")},
             [&](COptions& options) { options.strip = strip; }, "/AcroForm<</Fields[4 0 R]>>");
         const bool isDrawn = saved.GetContent(1).find("1 0 0 1 10 20 cm /X0 Do") != std::string::npos;
@@ -63,7 +63,7 @@ TEST(PageAnnotations, AreDrawnWhereTheyWere) {
              Case{"2 0 0 2 0 0 cm Q 0 0 1 1 re f", "q 2 0 0 2 0 0 cm 0 0 1 1 re f Q " + drawing},
          }) {
         CSaved saved({"/Contents 4 0 R/Annots[" + annotation + "]"},
-                     {Stream("", content), Form("", "0 0 9 9 re f")},
+                     {SpellStream("", content), Form("", "0 0 9 9 re f")},
                      [](COptions& options) { options.strip = kAllAnnotations; });
         std::string found = saved.GetContent(1);
         EXPECT_EQ(found.substr(0, expected.size()), expected) << content;
@@ -77,7 +77,7 @@ TEST(PageAnnotations, LeaveOtherPagesAlone) {
     for (int i = 0; i < 300; ++i) picture += std::to_string(i * 7919 % 1000) + " 0 m 9 9 l S\n";
     CSaved saved(
         {"/Contents 5 0 R/Annots[<</Subtype/Link/Rect[0 0 9 9]/AP<</N 7 0 R>>>>]", "/Contents 5 0 R"},
-        {"[6 0 R]", Stream("", picture), Form("", "0 0 9 9 re f")},
+        {"[6 0 R]", SpellStream("", picture), Form("", "0 0 9 9 re f")},
         [](COptions& options) { options.strip = kAllAnnotations; });
     EXPECT_EQ(saved.GetPage(1)["Contents"].GetSize(), 3);
     EXPECT_EQ(saved.GetPage(2)["Contents"].GetSize(), 1);

@@ -21,8 +21,7 @@ std::string SpellPair(const std::string& category, const std::string& a, const s
 }
 
 std::string Form(const std::string& entries, const std::string& data = "0 0 1 1 re f") {
-    return "<</Subtype/Form/BBox[0 0 1 1]" + entries + "/Length " + std::to_string(data.size()) +
-           ">>\nstream\n" + data + "\nendstream";
+    return SpellStream("/Subtype/Form/BBox[0 0 1 1]" + entries, data);
 }
 
 } // namespace

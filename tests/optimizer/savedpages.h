@@ -12,12 +12,8 @@
 
 namespace PDF {
 
-[[nodiscard]] inline std::string Stream(const std::string& entries, const std::string& data) {
-    return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
-}
-
 [[nodiscard]] inline std::string Form(const std::string& entries, const std::string& data) {
-    return Stream("/Subtype/Form/BBox[0 0 9 9]" + entries, data);
+    return SpellStream("/Subtype/Form/BBox[0 0 9 9]" + entries, data);
 }
 
 // Longer than what is written for it, so that the new content is taken.

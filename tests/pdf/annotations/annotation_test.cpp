@@ -145,8 +145,7 @@ TEST(Annotations, RecolourTheirAppearances) {
         {"[1 0 0]", "0 g f 1 0 0 rg f", {1}, "0 g f 1 0 0 rg f"}, // the colour of something else
     };
     for (const auto& c : cases) {
-        const std::string form = "<</Length " + std::to_string(std::strlen(c.content)) +
-                                 "/BBox[0 0 9 9]>>\nstream\n" + c.content + "\nendstream";
+        const std::string form = SpellStream("/BBox[0 0 9 9]", c.content);
         CFixture fixture("/Subtype/Square/AP<</N 5 0 R>>/C" + std::string(c.color), "", {form});
         fixture.Get().SetColor(c.newColor);
         EXPECT_EQ(fixture.Get().GetColor(), c.newColor);

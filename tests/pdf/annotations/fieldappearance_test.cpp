@@ -58,8 +58,7 @@ TEST(Fields, UseFontsOfTheFormThatAreEmbedded) {
         "<</Font<</Own<</Type/Font/Subtype/TrueType/BaseFont/Own/FirstChar 65/LastChar 66/Widths[500 500]"
         "/Encoding<</Differences[65/afii10024/afii10025]>>/FontDescriptor 6 0 R>>>>>>",
         "<</Type/FontDescriptor/FontName/Own/Flags 32/FontFile2 7 0 R>>",
-        "<</Length " + std::to_string(font.size()) + ">>\nstream\n" + std::string(font.begin(), font.end()) +
-            "\nendstream"};
+        SpellStream("", std::string(font.begin(), font.end()))};
     const std::pair<const char*, const char*> cases[] = {
         {"<FEFF0416>", "(A)Tj"},
         {"<FEFF0417>", "(can't be drawn)"}, // its glyph was taken out

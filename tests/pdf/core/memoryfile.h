@@ -3,6 +3,7 @@
 
 #include "base/streams/memory.h"
 #include "pdf/core/file.h"
+#include "tests/spelledfile.h"
 
 #include <functional>
 #include <string>
@@ -35,21 +36,6 @@ using CMemory = BSE::CObjectPtr<BSE::CMemoryStream>;
     root.GetIndirect()->Store();
     file.Close();
     return memory;
-}
-
-// Numbers its objects from 1 in the order given; the first one is the catalog.
-[[nodiscard]] inline std::string SpellFile(const std::vector<std::string>& objects) {
-    std::string text = "%PDF-1.7\n";
-    std::string rows = "0000000000 65535 f \n";
-    for (std::size_t i = 0; i < objects.size(); ++i) {
-        const std::string position = std::to_string(text.size());
-        rows += std::string(10 - position.size(), '0') + position + " 00000 n \n";
-        text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
-    }
-    const std::string start = std::to_string(text.size());
-    const std::string count = std::to_string(objects.size() + 1);
-    return text + "xref\n0 " + count + "\n" + rows + "trailer\n<</Size " + count +
-           "/Root 1 0 R>>\nstartxref\n" + start + "\n%%EOF\n";
 }
 
 // A cross-reference stream whose rows are written out plainly.

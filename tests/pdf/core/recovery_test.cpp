@@ -104,8 +104,7 @@ TEST(DamagedFiles, KeepWhatWasDeletedAway) {
 TEST(DamagedFiles, FindObjectsWhereverTheyStand) {
     const std::string stream = "<</Length 50>>\nstream\n2 0 obj\n(in a stream)\nendobj\nendstream";
     const std::string embedded = SpellFile({"(x)", "(embedded)", "<</Length 3>>\nstream\nabc\nendstream"});
-    const std::string attachment =
-        "<</Length " + std::to_string(embedded.size()) + ">>\nstream\n" + embedded + "\nendstream";
+    const std::string attachment = SpellStream("", embedded);
     const auto spell = [](const std::string& third) {
         return SpellFile({"<</Type/Catalog/Pages 2 0 R>>", "(old)", third});
     };

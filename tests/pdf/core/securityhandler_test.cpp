@@ -22,11 +22,6 @@ namespace {
 constexpr std::string_view kMetadata = "<?xpacket begin='' id='x'?><x:xmpmeta/><?xpacket end='w'?>";
 constexpr std::string_view kContent = "BT /F1 20 Tf 20 50 Td (Judged text) Tj ET";
 
-std::string SpellStream(std::string_view entries, std::string_view data) {
-    return "<<" + std::string(entries) + "/Length " + std::to_string(data.size()) + ">>\nstream\n" +
-           std::string(data) + "\nendstream";
-}
-
 std::string SpellPlainFile() {
     return SpellFile({"<</Type/Catalog/Pages 2 0 R/Metadata 5 0 R/Title(Secret title)>>",
                       "<</Type/Pages/Kids[3 0 R]/Count 1>>",

@@ -10,11 +10,6 @@ using namespace PDF;
 
 namespace {
 
-std::string SpellStream(std::string_view entries, std::string_view data) {
-    return "<</Length " + std::to_string(data.size()) + std::string(entries) + ">>\nstream\n" +
-           std::string(data) + "\nendstream";
-}
-
 std::string ListKeys(const CObjectPtr& dictionary) {
     std::string keys;
     for (const auto& [key, value] : Entries(dictionary)) (keys += key) += ' ';

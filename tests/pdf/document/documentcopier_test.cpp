@@ -316,8 +316,7 @@ TEST(Documents, KnowTheirVersion) {
                                    "xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/'>" +
                                    std::string(c.packet) + "</rdf:RDF>";
         ASSERT_TRUE(document.Open(MakeMemory(SpellFile(
-            {"<</Type/Catalog/Pages 2 0 R/Metadata 3 0 R>>", "<</Kids[]>>",
-             "<</Length " + std::to_string(packet.size()) + ">>\nstream\n" + packet + "\nendstream"}))));
+            {"<</Type/Catalog/Pages 2 0 R/Metadata 3 0 R>>", "<</Kids[]>>", SpellStream("", packet)}))));
         EXPECT_EQ(document.GetVersion().GetCode(), c.code) << c.packet;
     }
     std::string text = SpellFile({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[]>>"});
@@ -387,7 +386,7 @@ TEST(Documents, OpenTheInitialDocumentOfCollections) {
             "<</Kids[]>>",
             "<</Kids[3 0 R 4 0 R]>>",
             "<</Limits[(a)(c)]/Names[(a)null(b)<</Type/Filespec/EF<</F 5 0 R>>>>]>>",
-            "<</Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream",
+            SpellStream("", data),
         }));
     };
     CDocument document;

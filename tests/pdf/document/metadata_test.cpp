@@ -17,14 +17,13 @@ namespace {
 // With a packet unless its notation is empty.
 std::string SpellDocument(const std::string& info, std::string_view notation) {
     const std::string packet = notation.empty() ? "" : XMP::WritePacket(*XMP::ReadNotation(notation));
-    std::string file = SpellFile({
+    const std::vector<std::string> objects = {
         packet.empty() ? "<</Type/Catalog/Pages 2 0 R>>" : "<</Type/Catalog/Pages 2 0 R/Metadata 4 0 R>>",
         "<</Type/Pages/Kids[]/Count 0>>",
         "<<" + info + ">>",
-        "<</Type/Metadata/Subtype/XML/Length " + std::to_string(packet.size()) + ">>\nstream\n" + packet +
-            "\nendstream",
-    });
-    return file.replace(file.find("/Root"), 0, "/Info 3 0 R");
+        SpellStream("/Type/Metadata/Subtype/XML", packet),
+    };
+    return SpellFile(objects, "/Info 3 0 R");
 }
 
 // What is new in every saved file is left out.
