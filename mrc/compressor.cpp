@@ -15,9 +15,6 @@
 namespace TIFF {
 namespace {
 
-// NewSubfileType: a mask for transparency, and the parts of a page in layers.
-constexpr std::uint32_t kTransparencyMask = 4, kLayer = 16, kMaskOfLayers = 18;
-
 constexpr std::uint32_t kLargestPlain = 64; // pixels each way of a page that isn't worth splitting
 constexpr std::uint32_t kBlockSize = 16;    // pixels of a layer that share a colour
 constexpr double kLowestResolution = 10;    // lower ones are mistakes

@@ -12,10 +12,11 @@
 namespace PDF {
 namespace {
 
+using TIFF::kAssociatedAlpha;
+using TIFF::kUnassociatedAlpha;
 using TIFF::Photometric;
 
 constexpr double kHighestResolution = 4800; // files with more have their tags wrong
-constexpr std::uint32_t kAssociatedAlpha = 1, kUnassociatedAlpha = 2;
 
 TIFF::Compression ToTIFF(Compression compression) {
     switch (compression) {
@@ -233,7 +234,7 @@ bool CCodecTIFF::OnStartImage() {
     m_page = m_document->CreatePage();
     if (!m_page) return false;
     TIFF::CImageFormat& format = m_page->format;
-    format.newSubfileType = 2; // a page of several
+    format.newSubfileType = TIFF::kPageOfSeveral;
     format.pageNumber = static_cast<std::int32_t>(GetImageCount());
     format.width = image.width;
     format.height = image.height;

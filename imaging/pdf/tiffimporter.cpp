@@ -20,8 +20,6 @@ namespace {
 
 using TIFF::Photometric;
 
-constexpr std::uint32_t kAssociatedAlpha = 1;
-
 template <typename... Arguments>
 void TraceError(const char* text, Arguments... arguments) {
     BSE::Trace(BSE::TraceSeverity::Error, "tiff2pdf", text, arguments...);
@@ -159,7 +157,7 @@ CObjectPtr CTIFFImporter::ImportAlpha(TIFF::CImage& source) {
     const CIndirectPtr object = NewImage(source);
     object.AddEntry("ColorSpace", Make<CNameObject>("DeviceGray"));
     if (!Store(object, source, colors, 1)) return {};
-    if (source.format.extraSamples[0] == kAssociatedAlpha)
+    if (source.format.extraSamples[0] == TIFF::kAssociatedAlpha)
         object.AddEntry("Matte", MakeIntegers({0}, colors));
     return object;
 }

@@ -46,6 +46,12 @@ enum class Photometric : std::uint16_t {
     Lab = 8,
 };
 
+// Values of ExtraSamples; 0 is unspecified.
+inline constexpr std::uint32_t kAssociatedAlpha = 1, kUnassociatedAlpha = 2;
+
+// Values of NewSubfileType. The last two are the parts of a page in layers.
+inline constexpr std::uint32_t kPageOfSeveral = 2, kTransparencyMask = 4, kLayer = 16, kMaskOfLayers = 18;
+
 // Names a whole format, for SetColorModel.
 enum class ColorModel {
     Unknown = 0,
@@ -66,8 +72,8 @@ struct CImageFormat {
     std::uint32_t bitsPerSample = 0;
     Photometric photometric = Photometric::WhiteIsZero;
     Compression compression{};
-    std::uint32_t quality = 80;              // of JPEG and JPEG 2000, when writing
-    std::vector<std::uint32_t> extraSamples; // 0 unspecified, 1 associated, 2 unassociated alpha
+    std::uint32_t quality = 80; // of JPEG and JPEG 2000, when writing
+    std::vector<std::uint32_t> extraSamples;
     std::vector<std::uint16_t> colorMap;     // of palette images: all reds, all greens, all blues
     double resolutionX = 0, resolutionY = 0; // pixels per inch, 0 when not known
     double positionX = 0, positionY = 0;     // inches

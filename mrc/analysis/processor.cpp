@@ -13,8 +13,6 @@
 namespace TIFF {
 namespace {
 
-constexpr std::uint32_t kPageOfSeveral = 2, kTransparencyMask = 4; // NewSubfileType
-
 bool IsAnalysable(const CImageFormat& format) {
     if (!format.extraSamples.empty()) return false;
     switch (format.photometric) {
