@@ -4,10 +4,9 @@
 #include "base/trace.h"
 #include "platform/path.h"
 #include "tests/errorrecorder.h"
+#include "tests/loopback.h"
 
-#include <arpa/inet.h>
 #include <gtest/gtest.h>
-#include <netinet/in.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -26,33 +25,23 @@ namespace {
 // Takes one connection, answers with fixed bytes and hangs up.
 class Server {
 public:
-    explicit Server(std::string reply) : m_listener(socket(AF_INET, SOCK_STREAM, 0)) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t size = sizeof address;
-        EXPECT_EQ(bind(m_listener, reinterpret_cast<sockaddr*>(&address), size), 0);
-        EXPECT_EQ(listen(m_listener, 1), 0);
-        getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &size);
-        m_port = ntohs(address.sin_port);
-        m_thread = std::thread([this, reply = std::move(reply)] { Serve(reply); });
-    }
+    explicit Server(std::string reply) : m_thread([this, reply = std::move(reply)] { Serve(reply); }) {}
     ~Server() { GetRequest(); }
 
-    std::string GetHost() const { return "127.0.0.1:" + std::to_string(m_port); }
+    std::string GetHost() const { return "127.0.0.1:" + std::to_string(m_loopback.port); }
     // Waits until the client has gone; empty when none came.
     const std::string& GetRequest() {
         if (m_thread.joinable()) {
-            shutdown(m_listener, SHUT_RDWR);
+            shutdown(m_loopback.listener, SHUT_RDWR);
             m_thread.join();
-            close(m_listener);
+            close(m_loopback.listener);
         }
         return m_request;
     }
 
 private:
     void Serve(const std::string& reply) {
-        const int client = accept(m_listener, nullptr, nullptr);
+        const int client = accept(m_loopback.listener, nullptr, nullptr);
         if (client < 0) return;
         char block[2048];
         while (m_request.find("\r\n\r\n") == m_request.npos) {
@@ -68,10 +57,9 @@ private:
         close(client);
     }
 
-    int m_listener;
-    std::uint16_t m_port = 0;
+    const CLoopback m_loopback;
     std::string m_request;
-    std::thread m_thread;
+    std::thread m_thread; // last, for it uses the others
 };
 
 std::string ReadBody(const CByteStreamPtr& stream) {
@@ -126,22 +114,15 @@ TEST(Http, ReadsWholeRepliesOnly) {
 }
 
 TEST(Http, ASilentServerIsGivenUp) {
-    const int listener = socket(AF_INET, SOCK_STREAM, 0); // the system connects, nobody answers
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
-    ASSERT_EQ(listen(listener, 1), 0);
-    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    const CLoopback server; // the system connects, nobody answers
     CHTTP client;
     int status = 200;
-    EXPECT_TRUE(client.Connect("127.0.0.1", ntohs(address.sin_port), 0));
+    EXPECT_TRUE(client.Connect("127.0.0.1", server.port, 0));
     EXPECT_TRUE(client.SendRequest("/"));
     EXPECT_FALSE(client.ReadResponse(status));
     EXPECT_EQ(status, 0);
     EXPECT_EQ(client.GetError(), platform::TimedOut);
-    close(listener);
+    close(server.listener);
 }
 
 TEST(Http, LargeBodiesComeWhole) {

@@ -1,25 +1,17 @@
 #include "platform/socket.h"
+#include "tests/loopback.h"
 
 #include <gtest/gtest.h>
 
-#include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 using namespace platform;
 
 TEST(Socket, TalksToAServerOnThisMachine) {
-    const int listener = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in here{};
-    here.sin_family = AF_INET;
-    here.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof here;
-    ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&here), size), 0);
-    ASSERT_EQ(listen(listener, 1), 0);
-    getsockname(listener, reinterpret_cast<sockaddr*>(&here), &size);
-
+    const CLoopback loopback;
     std::vector<Address> addresses;
-    ASSERT_EQ(ResolveHost("127.0.0.1", ntohs(here.sin_port), Family::Any, addresses), NoError);
+    ASSERT_EQ(ResolveHost("127.0.0.1", loopback.port, Family::Any, addresses), NoError);
     ASSERT_EQ(addresses.size(), 1u);
     EXPECT_EQ(AddressText(addresses[0]), "127.0.0.1");
 
@@ -28,7 +20,7 @@ TEST(Socket, TalksToAServerOnThisMachine) {
     char got[10] = {};
     Socket client = Socket::Connect(addresses[0], code);
     ASSERT_TRUE(client.IsOpen()) << code;
-    const int server = accept(listener, nullptr, nullptr);
+    const int server = accept(loopback.listener, nullptr, nullptr);
     EXPECT_EQ(client.Send("abc", 3, code), 3u);
     EXPECT_EQ(read(server, got, sizeof got), 3);
 
@@ -47,7 +39,7 @@ TEST(Socket, TalksToAServerOnThisMachine) {
     } // the peer's refusal takes a moment to arrive
     EXPECT_NE(code, NoError);
 
-    close(listener);
+    close(loopback.listener);
     EXPECT_FALSE(Socket::Connect(addresses[0], code).IsOpen());
     EXPECT_EQ(code, ConnectionRefused);
 }
