@@ -20,8 +20,8 @@
 namespace PDF {
 namespace {
 
-constexpr std::int32_t kLargestStamp = 64;  // pixels each way
-constexpr double kLargestDistortion = 0.05; // between the two resolutions of a page
+constexpr std::int32_t kLargestStamp = 64;   // pixels each way
+constexpr double kLargestDistortion = 0.001; // between the two resolutions of a page
 
 constexpr int kMostAttempts = 3; // to split a page without damage
 
