@@ -220,12 +220,27 @@ static void PrintSizes(long long before, long long after) {
         fputs(", the same size\n", stderr);
 }
 
+/* A host learns the code alone, not what belongs into a field such as %name%. */
+static void PrintText(const char* text) {
+    while (*text) {
+        const size_t length = strspn(text + 1, "abcdefghijklmnopqrstuvwxyz0123456789");
+        if (*text == '%' && length > 0 && text[1 + length] == '%') {
+            fputs("...", stderr);
+            text += length + 2;
+        } else {
+            fputc(*text++, stderr);
+        }
+    }
+}
+
 static void PrintError(const char* what, uint32_t code) {
     const char* text = "";
     size_t i;
     for (i = 0; i < COUNT(messages); ++i)
         if (messages[i].code == code) text = messages[i].text;
-    fprintf(stderr, "optimize: %s: 0x%08X %s\n", what, (unsigned)code, text);
+    fprintf(stderr, "optimize: %s: 0x%08X ", what, (unsigned)code);
+    PrintText(text);
+    fputc('\n', stderr);
 }
 
 static int Optimize(KalvexHandle handle, const char* in, const char* out, const Access* access) {

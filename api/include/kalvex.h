@@ -87,8 +87,8 @@ KALVEX_API const CByteBuffer* KalvexGetPdf(KalvexHandle handle);
 /* The code, one of TPDFErrorCode, of what was last reported since the document was last opened, closed or
  * saved: an error when bit 31 is set, else a warning when bit 15 is, else information; 0 for nothing.
  * An error after a save that succeeded: the document is sound, but something else that was asked for, such as
- * the files of its images, couldn't be done. kalvexmessages.inc has the texts. Without a handle it is
- * PDF_E_FATAL. */
+ * the files of its images, couldn't be done. kalvexmessages.inc has the texts, whose fields, such as %name%,
+ * stay open. Without a handle it is PDF_E_FATAL. */
 KALVEX_API uint32_t KalvexGetErrorCode(KalvexHandle handle);
 
 /* Lists as comma-separated values, into a file or (NULL) to the standard output. */
