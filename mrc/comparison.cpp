@@ -94,7 +94,7 @@ void CountChanges(const COCRImage& page, std::uint32_t y, const unsigned char* r
 }
 
 // How many pixels have changed in each tile, up to 255.
-CByteImage CountChanges(const COCRImage& page, const CLayeredPage& layers) {
+CByteImage CountChanges(const COCRImage& page, const CPageLayers& layers) {
     CByteImage changes(static_cast<int>((page.width + kTileSize - 1) / kTileSize),
                        static_cast<int>((page.height + kTileSize - 1) / kTileSize));
     const std::size_t samples = page.bitsPerPixel / 8;
@@ -102,11 +102,10 @@ CByteImage CountChanges(const COCRImage& page, const CLayeredPage& layers) {
     std::vector<unsigned char> row(page.GetRowSize());
     for (std::uint32_t y = 0; y < page.height; ++y) {
         PutTogether(row.data(), layers.mask.GetRow(y), foreground.Read(y), background.Read(y), page);
-        for (const CRegion& picture : layers.pictures)
-            if (std::cmp_greater_equal(y, picture.top) && std::cmp_less(y, picture.bottom))
-                std::copy_n(page.GetRow(y) + static_cast<std::size_t>(picture.left) * samples,
-                            static_cast<std::size_t>(picture.GetWidth()) * samples,
-                            row.data() + static_cast<std::size_t>(picture.left) * samples);
+        for (const auto& [place, pixels] : layers.pictures)
+            if (std::cmp_greater_equal(y, place.top) && std::cmp_less(y, place.bottom))
+                std::copy_n(page.GetRow(y) + static_cast<std::size_t>(place.left) * samples,
+                            pixels.GetRowSize(), row.data() + static_cast<std::size_t>(place.left) * samples);
         CountChanges(page, y, row.data(), changes.GetRow(static_cast<int>(y / kTileSize)));
     }
     return changes;
@@ -134,7 +133,7 @@ CByteImage MarkDamage(const CByteImage& changes) {
 
 } // namespace
 
-std::vector<CRegion> FindDamage(const COCRImage& page, const CLayeredPage& layers) {
+std::vector<CRegion> FindDamage(const COCRImage& page, const CPageLayers& layers) {
     const auto width = static_cast<std::int32_t>(page.width), height = static_cast<std::int32_t>(page.height);
     std::vector<CRegion> regions = ExtractRegions(MarkDamage(CountChanges(page, layers)));
     double area = 0;

@@ -16,7 +16,6 @@ namespace TIFF {
 namespace {
 
 constexpr std::uint32_t kLargestPlain = 64; // pixels each way of a page that isn't worth splitting
-constexpr std::uint32_t kBlockSize = 16;    // pixels of a layer that share a colour
 constexpr double kLowestResolution = 10;    // lower ones are mistakes
 constexpr double kUsualResolution = 72;
 
@@ -96,9 +95,8 @@ bool AddPicture(CLayerChain& layers, COCRImage picture, const CRegion& place, co
 
 } // namespace
 
-CDocumentCompressor::CDocumentCompressor(BSE::CObjectPtr<CDocument> output, const SParameters& parameters,
-                                         COCREngine* engine)
-    : CDocumentCopier(std::move(output)), m_parameters(parameters), m_engine(engine) {
+CDocumentCompressor::CDocumentCompressor(BSE::CObjectPtr<CDocument> output, const SParameters& parameters)
+    : CDocumentCopier(std::move(output)), m_parameters(parameters) {
     SetConvertOldJPEG(parameters.usesNewJPEG);
 }
 
@@ -109,19 +107,9 @@ bool CDocumentCompressor::ProcessPage(CPage& to, CPage& from) {
     if (!page) return Fail("Couldn't read from samples.");
     for (double* resolution : {&page->resolutionX, &page->resolutionY})
         if (*resolution < kLowestResolution) *resolution = kUsualResolution;
-    std::optional<CParts> parts = FindParts(from, *page);
-    if (!parts) return Fail("Couldn't create mask.");
-    if (IsMostlyPicture(parts->pictures, *page)) return WritePlainPage(to, from);
-    return WriteLayers(to, from, std::move(*page), std::move(*parts));
-}
-
-std::optional<CDocumentCompressor::CParts> CDocumentCompressor::FindParts(CPage& from,
-                                                                          const COCRImage& page) const {
-    if (m_engine) {
-        if (!m_engine->SetPage(page) || !m_engine->Recognize() || !m_engine->GetMask()) return std::nullopt;
-        return CParts{*m_engine->GetMask(), m_engine->GetResult().pictures};
-    }
-    return CParts{ReadMask(from), ReadPictureRegions(from.GetTag(kOCRXml), page)};
+    CPageParts parts{ReadMask(from), ReadPictureRegions(from.GetTag(kOCRXml), *page)};
+    if (IsMostlyPicture(parts.pictures, *page)) return WritePlainPage(to, from);
+    return WriteLayers(to, from, std::move(*page), std::move(parts));
 }
 
 bool CDocumentCompressor::IsSegmentable(const CImage& page) const {
@@ -134,45 +122,32 @@ bool CDocumentCompressor::IsSegmentable(const CImage& page) const {
            SGeometry(format, m_parameters.layers.scale).IsValid();
 }
 
-bool CDocumentCompressor::WriteLayers(CPage& to, CPage& from, COCRImage page, CParts parts) {
+bool CDocumentCompressor::WriteLayers(CPage& to, CPage& from, COCRImage page, CPageParts parts) {
     const SGeometry geometry(from.format, m_parameters.layers.scale);
-    const std::uint32_t blockSize = kBlockSize * geometry.sixteenths / 16;
-    const double resolutionX = page.resolutionX, resolutionY = page.resolutionY;
+    CPageLayers split = SplitPage(page, std::move(parts), geometry, m_parameters.maskThreshold);
     CLayerChain layers(*m_output, from, to.format.pageNumber);
-    for (const CRegion& picture : parts.pictures) {
-        COCRImage cut = CutOut(page, picture);
-        FillBehindPicture(page, picture, blockSize);
-        if (!AddPicture(layers, std::move(cut), picture, m_parameters[ColorModel::RGB]))
+    for (auto& [place, pixels] : split.pictures)
+        if (!AddPicture(layers, std::move(pixels), place, m_parameters[ColorModel::RGB]))
             return Fail("Couldn't write image layer");
-    }
-
-    COCRImage mask = parts.mask ? std::move(*parts.mask) : CreateMask(page, m_parameters.maskThreshold);
-    const CSegmentationInfo info = Segment(page, mask, blockSize);
-    const auto samples = BSE::MakeObject<BSE::CBufferStream>();
-    samples->GetBuffer() = std::move(page.pixels);
-    const auto addLayer = [&](std::uint32_t number, const CSegmentationInfo::CLayer& pixels) {
+    const auto addLayer = [&](std::uint32_t number, COCRImage pixels) {
         const auto layer = layers.CreateLayer(number, 1);
-        layer->format.width = geometry.width;
-        layer->format.height = geometry.height;
-        layer->format.resolutionX = resolutionX * geometry.width / from.format.width;
-        layer->format.resolutionY = resolutionY * geometry.height / from.format.height;
+        pixels.resolutionX = page.resolutionX * geometry.width / page.width;
+        pixels.resolutionY = page.resolutionY * geometry.height / page.height;
         layer->format.orientation = from.format.orientation;
-        BSE::CByteStreamPtr rows = BSE::MakeObject<CSegmentationFilter>(samples, info, pixels);
-        if (geometry.IsReduced()) rows = BSE::MakeObject<CResampleFilter>(rows, geometry);
-        layer->SetSamples(rows);
+        SetRaster(*layer, std::move(pixels));
         SetCoding(*layer, m_parameters.layers, Compression::LZW);
         return layers.Add(layer);
     };
-    if (!addLayer(3, info.foreground)) return Fail("Couldn't write the first foreground layer.");
-    if (!addLayer(1, info.background)) return Fail("Couldn't write the background layer.");
+    if (!addLayer(3, std::move(split.foreground))) return Fail("Couldn't write the first foreground layer.");
+    if (!addLayer(1, std::move(split.background))) return Fail("Couldn't write the background layer.");
 
     to.format.newSubfileType = kMaskOfLayers;
     to.format.imageLayer = {2, 1};
     to.format.photometric = Photometric::Mask;
     to.format.orientation = from.format.orientation;
-    mask.resolutionX = resolutionX;
-    mask.resolutionY = resolutionY;
-    SetRaster(to, std::move(mask));
+    split.mask.resolutionX = page.resolutionX;
+    split.mask.resolutionY = page.resolutionY;
+    SetRaster(to, std::move(split.mask));
     SetCoding(to, m_parameters[ColorModel::Bitonal], Compression::Group4);
     const BSE::CByteStreamPtr xml = from.GetTag(kOCRXml), xmp = from.GetXMP();
     const bool isWritten = (!xml || to.SetTag(kOCRXml, Type::Ascii, xml)) && (!xmp || to.SetXMP(xmp)) &&

@@ -1,12 +1,10 @@
 #pragma once
 
 #include "imaging/tiff/documentcopier.h"
-#include "mrc/analysis/engine.h"
+#include "mrc/layers.h"
 
 #include <array>
 #include <cstdint>
-#include <optional>
-#include <vector>
 
 namespace TIFF {
 
@@ -15,9 +13,8 @@ namespace TIFF {
 // its sub-image is the background, to which the foreground and then the pictures are chained. Their
 // ImageLayer tells what they are: {1, 1}, {3, 1} and {3, 2}.
 //
-// An engine says what belongs to which layer; without one, pages have been through CDocumentOCRProcessor,
-// whose mask and pictures they carry, or the mask is a simple threshold. Pages that have no layers are
-// copied, or coded anew where the parameters say how.
+// Pages have been through CDocumentOCRProcessor, whose mask and pictures they carry, or the mask is a simple
+// threshold. Pages that have no layers are copied, or coded anew where the parameters say how.
 class CDocumentCompressor final : public CDocumentCopier {
 public:
     struct SCoding {
@@ -42,27 +39,17 @@ public:
         }
     };
 
-    // The engine may be null, and must outlive the compressor.
-    CDocumentCompressor(BSE::CObjectPtr<CDocument> output, const SParameters& parameters,
-                        COCREngine* engine = nullptr);
+    CDocumentCompressor(BSE::CObjectPtr<CDocument> output, const SParameters& parameters);
 
 protected:
     bool ProcessPage(CPage& to, CPage& from) override;
 
 private:
-    // What belongs to which layer.
-    struct CParts {
-        std::optional<COCRImage> mask; // none: to be made without the pictures
-        std::vector<CRegion> pictures;
-    };
-
     [[nodiscard]] bool IsSegmentable(const CImage& page) const;
-    [[nodiscard]] std::optional<CParts> FindParts(CPage& from, const COCRImage& page) const;
-    bool WriteLayers(CPage& to, CPage& from, COCRImage page, CParts parts);
+    bool WriteLayers(CPage& to, CPage& from, COCRImage page, CPageParts parts);
     bool WritePlainPage(CPage& to, CPage& from);
 
     SParameters m_parameters;
-    COCREngine* m_engine;
 };
 
 } // namespace TIFF

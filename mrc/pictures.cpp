@@ -109,6 +109,13 @@ private:
     CMargins m_columns, m_rows;
 };
 
+// A picture's row on its page.
+template <typename Image>
+auto* GetRow(Image& page, const CRegion& picture, std::size_t y) {
+    return page.GetRow(static_cast<std::size_t>(picture.top) + y) +
+           static_cast<std::size_t>(picture.left) * page.bitsPerPixel / 8;
+}
+
 } // namespace
 
 std::vector<CRegion> ReadPictureRegions(const BSE::CByteStreamPtr& xml, const COCRImage& page) {
@@ -139,11 +146,14 @@ COCRImage CutOut(const COCRImage& page, const CRegion& picture) {
                   static_cast<std::uint32_t>(picture.GetHeight()), page.bitsPerPixel);
     cut.resolutionX = page.resolutionX;
     cut.resolutionY = page.resolutionY;
-    const std::size_t left = static_cast<std::size_t>(picture.left) * page.bitsPerPixel / 8;
     for (std::size_t y = 0; y < cut.height; ++y)
-        std::memcpy(cut.GetRow(y), page.GetRow(y + static_cast<std::size_t>(picture.top)) + left,
-                    cut.GetRowSize());
+        std::memcpy(cut.GetRow(y), GetRow(page, picture, y), cut.GetRowSize());
     return cut;
+}
+
+void PutBack(COCRImage& page, const COCRImage& cut, const CRegion& picture) {
+    for (std::size_t y = 0; y < cut.height; ++y)
+        std::memcpy(GetRow(page, picture, y), cut.GetRow(y), cut.GetRowSize());
 }
 
 void FillBehindPicture(COCRImage& page, const CRegion& picture, std::uint32_t blockSize) {

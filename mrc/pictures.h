@@ -17,6 +17,7 @@ namespace TIFF {
 [[nodiscard]] bool IsMostlyPicture(const std::vector<CRegion>& pictures, const COCRImage& page);
 
 [[nodiscard]] COCRImage CutOut(const COCRImage& page, const CRegion& picture);
+void PutBack(COCRImage& page, const COCRImage& cut, const CRegion& picture);
 
 // Paints over the place of a picture, so that nothing of it remains in the layers and no edge shows where it
 // lies on them: the colours around it reach in as far as its first whole block, and the rest is their mean.

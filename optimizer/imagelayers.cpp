@@ -5,7 +5,8 @@
 #include "mrc/analysis/internalengine.h"
 #include "mrc/analysis/raster.h"
 #include "mrc/comparison.h"
-#include "mrc/compressor.h"
+#include "mrc/layers.h"
+#include "mrc/pictures.h"
 #include "optimizer/tiffdocument.h"
 #include "pdf/core/indirect.h"
 #include "pdf/core/streamobject.h"
@@ -28,46 +29,28 @@ constexpr int kMostAttempts = 3; // to split a page without damage
 constexpr std::uint64_t kNoLimit = std::numeric_limits<std::uint64_t>::max();
 constexpr std::uint64_t kObjectSize = 200; // what an image costs besides its data
 
-using CDocumentPtr = BSE::CObjectPtr<TIFF::CDocument>;
-
 std::nullopt_t Fail(const char* message) {
     BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", message);
     return std::nullopt;
 }
 
-// A page whose sub-images are the layers; null when that fails. They come as plain samples, since the output
-// has codings of its own for them.
-CDocumentPtr Split(const CImage& image, const COptions& options, TIFF::CInternalEngine& engine) {
-    TIFF::CDocumentCompressor::SParameters parameters{.segments = true};
-    for (auto& coding : parameters.pages) coding.compression = TIFF::Compression::None;
-    parameters.layers = {.scale = std::max(image.GetResolutionX() / options.mrcLayerResolutionDPI, 1.0),
-                         .compression = TIFF::Compression::None};
-    const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
-    const auto output = BSE::MakeObject<TIFF::CDocument>(memory, TIFF::CDocument::Mode::Write, nullptr);
-    CTiffDocument input(image, nullptr);
-    const bool isSplit =
-        TIFF::CDocumentCompressor(output, parameters, &engine).Copy(input, 1, -1) && output->Finish();
-    if (!isSplit) return nullptr;
-    return BSE::MakeObject<TIFF::CDocument>(memory, TIFF::CDocument::Mode::Read, nullptr);
-}
-
-// Codes the layers of one image for the output.
+// Codes the layers of one image for the output. They come as plain samples, which it takes.
 class CLayerCoder {
 public:
     CLayerCoder(const CImage& whole, CColorSpaceCache& colorSpaces, const CImageCodings& codings)
         : m_whole(whole), m_colorSpaces(colorSpaces), m_codings(codings) {}
 
     // With what is said about the whole image.
-    std::optional<CLayer> CodeForeground(TIFF::CImage& layer, std::int32_t compression,
+    std::optional<CLayer> CodeForeground(TIFF::COCRImage& layer, std::int32_t compression,
                                          std::int32_t quality) {
         const CObjectPtr object = MakeObject(layer);
         CopyEntries(object, {"Alternates", "StructParent", "ID", "OPI", "Metadata"});
         return Code(object, layer, compression, quality);
     }
-    std::optional<CLayer> CodeColors(TIFF::CImage& layer, std::int32_t compression, std::int32_t quality) {
+    std::optional<CLayer> CodeColors(TIFF::COCRImage& layer, std::int32_t compression, std::int32_t quality) {
         return Code(MakeObject(layer), layer, compression, quality);
     }
-    std::optional<CLayer> CodeMask(TIFF::CImage& layer, std::int32_t compression) {
+    std::optional<CLayer> CodeMask(TIFF::COCRImage& layer, std::int32_t compression) {
         const CObjectPtr object = MakeObject(layer);
         object.DeleteEntry("ColorSpace");
         object.AddEntry("ImageMask", Make<CBooleanObject>(true));
@@ -75,14 +58,14 @@ public:
     }
 
 private:
-    [[nodiscard]] CObjectPtr MakeObject(const TIFF::CImage& layer) const {
+    [[nodiscard]] CObjectPtr MakeObject(const TIFF::COCRImage& layer) const {
         const CIndirectPtr object(new CIndirectObject({}, nullptr, true));
         object->SetValueObject(Make<CDictionaryObject>());
         CImage image(object, m_colorSpaces);
         image.SetImageSubtype();
-        image.SetWidth(static_cast<std::int32_t>(layer.format.width));
-        image.SetHeight(static_cast<std::int32_t>(layer.format.height));
-        image.SetBitsPerComponent(static_cast<std::int32_t>(layer.format.bitsPerSample));
+        image.SetWidth(static_cast<std::int32_t>(layer.width));
+        image.SetHeight(static_cast<std::int32_t>(layer.height));
+        image.SetBitsPerComponent(layer.bitsPerPixel == 1 ? 1 : 8);
         CopyEntries(object, {"ColorSpace", "Intent", "Interpolate", "OC"});
         return object;
     }
@@ -91,18 +74,22 @@ private:
             if (const CObjectPtr value = m_whole.GetObject()[key]) to.AddEntry(key, value);
     }
     // With the compression that the options name, or another one where the output can't hold it.
-    std::optional<CLayer> Code(const CObjectPtr& object, TIFF::CImage& layer, std::int32_t compression,
+    std::optional<CLayer> Code(const CObjectPtr& object, TIFF::COCRImage& layer, std::int32_t compression,
                                std::int32_t quality) {
         const std::uint32_t wanted = std::uint32_t{1} << compression;
         const std::uint32_t substitute = compression == eComprJPEG2000 ? 1 << eComprJPEG : 1 << eComprFlate;
+        const auto samples = BSE::MakeObject<BSE::CBufferStream>();
+        samples->GetBuffer() = std::move(layer.pixels);
         CImage image(object, m_colorSpaces);
-        image.SetData(layer.GetSampleStream());
+        image.SetData(samples);
         CImageCodings codings = m_codings;
         codings.allowed = (m_codings.allowed & wanted) != 0 ? wanted : substitute;
         codings.quality = quality;
         std::optional<CCodedImage> data = EncodeSmallest(image, codings, kNoLimit);
         if (!data) return std::nullopt;
-        return CLayer{image, std::move(*data)};
+        EnterCoding(image, *data);
+        object.GetIndirect()->SetStreamObject(Make<CStreamObject>(data->data));
+        return CLayer{CImage(object, m_colorSpaces), std::move(*data)};
     }
 
     const CImage& m_whole;
@@ -111,60 +98,49 @@ private:
 };
 
 // Where a picture lies on its page.
-BSE::CRect GetArea(const TIFF::CImageFormat& picture, const TIFF::CImageFormat& page) {
-    const double left = std::round(picture.positionX * picture.resolutionX);
-    const double top = std::round(picture.positionY * picture.resolutionY);
-    return {left / page.width, 1 - (top + picture.height) / page.height, (left + picture.width) / page.width,
-            1 - top / page.height};
+BSE::CRect GetArea(const TIFF::CRegion& picture, double width, double height) {
+    return {picture.left / width, 1 - picture.bottom / height, picture.right / width,
+            1 - picture.top / height};
 }
 
-std::optional<CImageLayers> CodeLayers(TIFF::CDocument& split, CLayerCoder& coder, const COptions& options) {
-    const auto page = split.GetPage(1);
-    if (!page) return Fail("MRC failed: No page.");
-    CImageLayers layers;
-    const bool isWhole = page->format.imageLayer[0] == 0;
-    if (isWhole) {
-        auto whole = coder.CodeForeground(*page, options.mrcPictCompression, options.imageQuality);
-        if (!whole) return std::nullopt;
-        layers.foreground = std::move(*whole);
-        return layers;
-    }
-    layers.mask = coder.CodeMask(*page, options.mrcMaskCompression);
-    const auto background = page->GetSubImage(0);
-    const auto foreground = background ? background->GetNextImage() : nullptr;
-    if (!layers.mask || !foreground) return Fail("MRC failed.");
-    layers.background = coder.CodeColors(*background, options.mrcLayerCompression, options.mrcLayerQuality);
-    if (!layers.background) return Fail("MRC: failed to create XObject for background layer.");
-    auto coded = coder.CodeForeground(*foreground, options.mrcLayerCompression, options.mrcLayerQuality);
-    if (!coded) return Fail("MRC: failed to create XObject for foreground layer.");
-    layers.foreground = std::move(*coded);
-    for (auto picture = foreground->GetNextImage(); picture; picture = picture->GetNextImage()) {
-        auto layer = coder.CodeColors(*picture, options.mrcPictCompression, options.imageQuality);
+std::optional<CImageLayers> CodeWhole(TIFF::COCRImage& page, CLayerCoder& coder, const COptions& options) {
+    auto whole = coder.CodeForeground(page, options.mrcPictCompression, options.imageQuality);
+    if (!whole) return std::nullopt;
+    return CImageLayers{std::move(*whole), {}, {}, {}};
+}
+
+// Foreground and background alone.
+std::optional<CImageLayers> CodeColors(TIFF::CPageLayers& page, CLayerCoder& coder, const COptions& options) {
+    auto background = coder.CodeColors(page.background, options.mrcLayerCompression, options.mrcLayerQuality);
+    if (!background) return Fail("MRC: failed to create XObject for background layer.");
+    auto foreground =
+        coder.CodeForeground(page.foreground, options.mrcLayerCompression, options.mrcLayerQuality);
+    if (!foreground) return Fail("MRC: failed to create XObject for foreground layer.");
+    return CImageLayers{std::move(*foreground), {}, std::move(background), {}};
+}
+
+std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::CPageLayers& page,
+                                               CLayerCoder& coder, const COptions& options) {
+    const std::uint32_t width = page.mask.width, height = page.mask.height;
+    layers.mask = coder.CodeMask(page.mask, options.mrcMaskCompression);
+    if (!layers.mask) return Fail("MRC failed.");
+    for (auto& [place, pixels] : page.pictures) {
+        auto layer = coder.CodeColors(pixels, options.mrcPictCompression, options.imageQuality);
         if (!layer) return Fail("MRC: failed to create foreground cut picture.");
-        layers.pictures.push_back({std::move(*layer), GetArea(picture->format, page->format)});
+        layers.pictures.push_back({std::move(*layer), GetArea(place, width, height)});
     }
     return layers;
 }
 
-// As readers will see it.
-std::optional<TIFF::COCRImage> Decode(const CLayer& layer, CColorSpaceCache& colorSpaces) {
-    CImage image = layer.image;
-    EnterCoding(image, layer.data);
-    const CObjectPtr& object = image.GetObject();
-    object.GetIndirect()->SetStreamObject(Make<CStreamObject>(layer.data.data));
-    return TIFF::ReadRaster(*CTiffDocument(CImage(object, colorSpaces), nullptr).GetPage(1));
-}
-
-// Nothing when an image can't be read.
-std::optional<std::vector<TIFF::CRegion>> FindDamage(const CImage& image, const TIFF::CInternalEngine& engine,
-                                                     const CImageLayers& layers,
-                                                     CColorSpaceCache& colorSpaces) {
-    const auto page = TIFF::ReadRaster(*CTiffDocument(image, nullptr).GetPage(1));
-    const auto foreground = Decode(layers.foreground, colorSpaces);
-    const auto background = Decode(*layers.background, colorSpaces);
-    if (!page || !foreground || !background) return std::nullopt;
-    return TIFF::FindDamage(*page,
-                            {*engine.GetMask(), *foreground, *background, engine.GetResult().pictures});
+// With the colours as readers will see them. Nothing when these can't be read.
+std::optional<std::vector<TIFF::CRegion>> FindDamage(const TIFF::COCRImage& page, TIFF::CPageLayers& split,
+                                                     const CImageLayers& coded) {
+    auto foreground = TIFF::ReadRaster(*CTiffDocument(coded.foreground.image, nullptr).GetPage(1));
+    auto background = TIFF::ReadRaster(*CTiffDocument(coded.background->image, nullptr).GetPage(1));
+    if (!foreground || !background) return std::nullopt;
+    split.foreground = std::move(*foreground);
+    split.background = std::move(*background);
+    return TIFF::FindDamage(page, split);
 }
 
 } // namespace
@@ -192,24 +168,34 @@ bool IsSplittable(CImage& image, double resolutionX, double resolutionY) {
            !image.GetMask() && !image.GetSMask() && !image.HasDecode() && !image.IsTiedToSamples();
 }
 
-std::optional<CImageLayers> SplitIntoLayers(CImage image, CColorSpaceCache& colorSpaces,
+std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCache& colorSpaces,
                                             const COptions& options, const CImageCodings& codings) {
-    image.SetResolutionX(codings.resolutionX);
-    image.SetResolutionY(codings.resolutionY);
-    if (!image.LoadSamples()) return Fail("MRC failed.");
+    CTiffDocument document(image, nullptr);
+    const auto source = document.GetPage(1);
+    std::optional<TIFF::COCRImage> page = TIFF::ReadRaster(*source);
+    if (!page) return Fail("MRC failed.");
+    CLayerCoder coder(image, colorSpaces, codings);
+    const TIFF::CResampleFilter::SGeometry geometry(
+        source->format, std::max(codings.resolutionX / options.mrcLayerResolutionDPI, 1.0));
+    const bool isGrayOrRGB = page->bitsPerPixel == 8 || page->bitsPerPixel == 24;
+    if (!isGrayOrRGB || !geometry.IsValid()) return CodeWhole(*page, coder, options);
+
     TIFF::CInternalEngine engine;
     if (options.mrcRecognizePictures) engine.SetParameters("RecognizePictures=true;");
-    CLayerCoder coder(image, colorSpaces, codings);
+    if (!engine.SetPage(*page) || !engine.Recognize()) return Fail("MRC failed.");
     for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
-        const CDocumentPtr split = Split(image, options, engine);
-        if (!split) return Fail("MRC failed.");
-        std::optional<CImageLayers> layers = CodeLayers(*split, coder, options);
-        const bool isWhole = layers && !layers->mask;
-        if (!layers || isWhole || !options.mrcRecognizePictures) return layers;
-        const auto damage = FindDamage(image, engine, *layers, colorSpaces);
-        if (!damage) return Fail("MRC failed.");
-        if (damage->empty()) return layers;
-        engine.AddPictures(*damage); // they look right as pictures
+        const std::vector<TIFF::CRegion>& pictures = engine.GetResult().pictures;
+        if (TIFF::IsMostlyPicture(pictures, *page)) return CodeWhole(*page, coder, options);
+        TIFF::CPageLayers split = TIFF::SplitPage(*page, {*engine.GetMask(), pictures}, geometry);
+        std::optional<CImageLayers> layers = CodeColors(split, coder, options);
+        if (!layers) return std::nullopt;
+        if (options.mrcRecognizePictures) {
+            const auto damage = FindDamage(*page, split, *layers);
+            if (!damage) return Fail("MRC failed.");
+            engine.AddPictures(*damage); // they look right as pictures
+            if (!damage->empty()) continue;
+        }
+        return AddMaskAndPictures(std::move(*layers), split, coder, options);
     }
     return std::nullopt;
 }

@@ -40,7 +40,7 @@ struct CImageLayers {
 
 // Nothing for an image that is better left in one piece or can't be read. Of the codings, `allowed` says what
 // the output can hold: the options choose among that.
-[[nodiscard]] std::optional<CImageLayers> SplitIntoLayers(CImage image, CColorSpaceCache& colorSpaces,
+[[nodiscard]] std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCache& colorSpaces,
                                                           const COptions& options,
                                                           const CImageCodings& codings);
 

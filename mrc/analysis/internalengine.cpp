@@ -43,8 +43,10 @@ bool CInternalEngine::SetParameters(std::string_view parameters) {
     return true;
 }
 
-void CInternalEngine::AddPictures(const std::vector<CRegion>& pictures) {
-    m_knownPictures.insert(m_knownPictures.end(), pictures.begin(), pictures.end());
+void CInternalEngine::AddPictures(std::span<const CRegion> pictures) {
+    m_result.pictures.insert(m_result.pictures.end(), pictures.begin(), pictures.end());
+    MergeRegions(m_result.pictures);
+    if (m_mask) FillRegions(*m_mask, m_result.pictures);
 }
 
 bool CInternalEngine::SetPage(const COCRImage& page) {
@@ -61,22 +63,18 @@ bool CInternalEngine::Recognize() {
         m_result.isBlank = true;
         return true;
     }
-    m_result.pictures = m_knownPictures;
     if (m_findsPictures && page->bitsPerPixel >= 8) {
-        const auto add = [&](const std::vector<CRegion>& pictures) {
-            m_result.pictures.insert(m_result.pictures.end(), pictures.begin(), pictures.end());
-        };
-        if (page->bitsPerPixel == 24) add(FindPictureRegions(*page));
+        if (page->bitsPerPixel == 24) AddPictures(FindPictureRegions(*page));
         // These have texture; the rest of a photograph would fall apart in the layers.
-        add(FindSolidRegions(*page));
+        AddPictures(FindSolidRegions(*page));
     }
-    MergeRegions(m_result.pictures);
     if (m_makesNoMask) return true;
     if (page->bitsPerPixel < 8) {
         BSE::Trace(BSE::TraceSeverity::Information, kComponent, "Couldn't compute mask.\n");
         return false;
     }
-    m_mask = ComputeMask(*page, m_result.pictures);
+    m_mask = ComputeMask(*page);
+    FillRegions(*m_mask, m_result.pictures);
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "mrc/analysis/engine.h"
 
 #include <optional>
+#include <span>
 
 namespace TIFF {
 
@@ -14,8 +15,8 @@ namespace TIFF {
 class CInternalEngine final : public COCREngine {
 public:
     bool SetParameters(std::string_view parameters) override;
-    // That are known to be there; the pages to come have them all.
-    void AddPictures(const std::vector<CRegion>& pictures);
+    // That it has overlooked on the present page.
+    void AddPictures(std::span<const CRegion> pictures);
     bool SetPage(const COCRImage& page) override;
     bool Recognize() override;
     [[nodiscard]] const COCRImage* GetMask() const override { return m_mask ? &*m_mask : nullptr; }
@@ -23,7 +24,6 @@ public:
 private:
     const COCRImage* m_page = nullptr;
     std::optional<COCRImage> m_mask;
-    std::vector<CRegion> m_knownPictures;
     bool m_findsPictures = false;
     bool m_findsBlankPages = false;
     bool m_makesNoMask = false;

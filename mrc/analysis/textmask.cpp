@@ -172,18 +172,9 @@ void FillMaskRow(const std::uint8_t* from, std::span<const std::uint8_t> limits,
     }
 }
 
-void FillRegions(COCRImage& mask, std::span<const CRegion> regions) {
-    for (const CRegion& region : regions)
-        for (std::int32_t y = region.top; y < region.bottom; ++y) {
-            unsigned char* const row = mask.GetRow(static_cast<std::size_t>(y));
-            for (std::int32_t x = region.left; x < region.right; ++x)
-                row[x / 8] = static_cast<unsigned char>(row[x / 8] | 0x80 >> x % 8);
-        }
-}
-
 } // namespace
 
-COCRImage ComputeMask(const COCRImage& page, std::span<const CRegion> pictures) {
+COCRImage ComputeMask(const COCRImage& page) {
     CGrayBands gray(page);
     const CByteImage thresholds = ComputeThresholds(page, gray);
     COCRImage mask(page.width, page.height, 1);
@@ -196,8 +187,16 @@ COCRImage ComputeMask(const COCRImage& page, std::span<const CRegion> pictures) 
             from += page.width;
         }
     }
-    FillRegions(mask, pictures);
     return mask;
+}
+
+void FillRegions(COCRImage& mask, std::span<const CRegion> regions) {
+    for (const CRegion& region : regions)
+        for (std::int32_t y = region.top; y < region.bottom; ++y) {
+            unsigned char* const row = mask.GetRow(static_cast<std::size_t>(y));
+            for (std::int32_t x = region.left; x < region.right; ++x)
+                row[x / 8] = static_cast<unsigned char>(row[x / 8] | 0x80 >> x % 8);
+        }
 }
 
 } // namespace TIFF
