@@ -225,7 +225,6 @@ void CImagePass::Change(CWork& work) {
         if (const std::uint32_t allowed = GetAllowed(m_options, image); allowed != 0) work.allowed = allowed;
     }
     work.isChanged |= work.area.has_value();
-    if (work.isOneColor) return;
     const bool isSplit =
         (GetAllowed(m_options, image) & kSplitIntoLayers) != 0 && !work.mask && !work.use.isBlended;
     if (isSplit && IsSplittable(image, work.use.resolutionX, work.use.resolutionY)) {

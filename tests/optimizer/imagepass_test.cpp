@@ -178,13 +178,20 @@ TEST(ImagePass, UsesNoMoreColorsAndBitsThanThereAre) {
     blackAndWhite.replace(30, 60, 60, '\0');
     std::string grays;
     for (int i = 0; i < 300; ++i) grays += static_cast<char>(i / 3);
-    for (const auto& [samples, expected] : std::vector<std::pair<std::string, std::string>>{
-             {std::string(300, 'x'), "1 1 8 DeviceRGB "},
-             {blackAndWhite, "10 10 1 DeviceGray CCITTFaxDecode"},
-             {grays, "10 10 8 DeviceGray FlateDecode"},
+    struct Case {
+        std::string colors;
+        std::string samples;
+        std::string expected;
+    };
+    for (const auto& [colors, samples, expected] : std::vector<Case>{
+             {"/DeviceRGB", std::string(300, 'x'), "1 1 8 DeviceRGB "},
+             {"/DeviceCMYK", std::string(400, 'x'), "1 1 8 DeviceRGB "},
+             {"/DeviceRGB", blackAndWhite, "10 10 1 DeviceGray CCITTFaxDecode"},
+             {"/DeviceRGB", grays, "10 10 8 DeviceGray FlateDecode"},
          }) {
-        CSaved saved({Image(10, 10, 8, "/ColorSpace/DeviceRGB", samples)}, [](COptions& options) {
+        CSaved saved({Image(10, 10, 8, "/ColorSpace" + colors, samples)}, [](COptions& options) {
             options.reduceColorComplexity = true;
+            options.colorConversion = eConvRGB;
             options.bitonalCompressions = BitOf(eComprGroup4);
             options.continuousCompressions = BitOf(eComprFlate);
         });
