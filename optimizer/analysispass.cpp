@@ -73,6 +73,8 @@ void CAnalysisPass::AnalyzeAnnotation(CAnnotation& annotation, const CAnnotation
 void CAnalysisPass::AnalyzeAppearances(const CAnnotation& annotation, CContentPlace place) {
     place.isVariableText =
         annotation.IsWidget() && static_cast<const CWidgetAnnotation&>(annotation).HasVariableText();
+    // Many readers look there for the font of what users type, before they ask the form.
+    if (place.isVariableText) KeepFonts(annotation.GetObject()["DR"]);
     for (const auto& [kind, appearance] : Entries(annotation.GetObject()["AP"])) {
         if (appearance.IsStream())
             AnalyzeAppearance(annotation, appearance, place);
@@ -144,6 +146,7 @@ void CAnalysisPass::AnalyzeAppearance(const CAnnotation& annotation, const CObje
     if (!m_doneAppearances.insert({appearance.GetObjNumber(), place.isVariableText}).second) return;
     CObjectPtr resources = appearance["Resources"];
     if (!resources) resources = annotation.GetDefaultResources();
+    if (place.isVariableText) KeepFonts(resources); // an empty field shows none of them yet
     const CObjectPtr box = appearance["BBox"];
     COptContentAnalyzer analyzer(m_content, appearance.GetDecodedStream(),
                                  box ? CRect(box) : annotation.GetRect(), place);
@@ -159,7 +162,11 @@ void CAnalysisPass::KeepFormFonts() {
     bool hasOpenFields = form["XFA"] || form["Fields"].GetSize() == 0;
     for (const CObjectPtr& field : Elements(form["Fields"])) hasOpenFields |= !IsSignedField(field);
     if (!hasOpenFields) return;
-    for (const auto& [name, dictionary] : Entries(form["DR"]["Font"]))
+    KeepFonts(form["DR"]);
+}
+
+void CAnalysisPass::KeepFonts(const CObjectPtr& resources) {
+    for (const auto& [name, dictionary] : Entries(resources["Font"]))
         if (CFont* font = m_content.FindFont(dictionary)) font->SetAllCodesUsed();
 }
 

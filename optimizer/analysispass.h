@@ -44,6 +44,7 @@ private:
     void AnalyzeAppearance(const CAnnotation& annotation, const CObjectPtr& appearance,
                            const CContentPlace& place);
     void KeepFormFonts();
+    void KeepFonts(const CObjectPtr& resources);
     void KeepAll();
 
     CDocument& m_document;

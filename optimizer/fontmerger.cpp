@@ -180,15 +180,21 @@ void CFontMerger::Write(const CTarget& target) {
     } else if (target.hasNewWidths) {
         WriteSimpleWidths(font);
     }
-    if (target.hasNewGlyphs)
+    if (target.hasNewGlyphs) {
         font.GetDescendant()->SetEntry("CIDToGIDMap", MakeGlyphTable(file, target.glyphs, used));
+        m_newGlyphs[font.GetDescendant()] = target.glyphs;
+    }
 }
 
-CFontMerger::CTarget CFontMerger::MakeTarget(CFont& font, std::span<CFont* const> fonts) {
+CFontMerger::CTarget CFontMerger::MakeTarget(CFont& font, std::span<CFont* const> fonts) const {
     CTarget target{font, {&font}, {}, {}};
     if (!font.IsComposite()) return target;
     for (CFont* other : fonts)
         if (other != &font && other->GetDescendant() == font.GetDescendant()) target.users.push_back(other);
+    if (const auto known = m_newGlyphs.find(font.GetDescendant()); known != m_newGlyphs.end()) {
+        target.glyphs = known->second;
+        return target;
+    }
     for (const std::uint16_t glyph : font.GetGlyphMap())
         target.glyphs.push_back(glyph == kNoGlyph ? 0 : glyph);
     return target;

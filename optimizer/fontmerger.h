@@ -38,7 +38,7 @@ private:
         [[nodiscard]] std::u16string GetText(std::uint32_t code) const;
     };
 
-    [[nodiscard]] static CTarget MakeTarget(CFont& font, std::span<CFont* const> fonts);
+    [[nodiscard]] CTarget MakeTarget(CFont& font, std::span<CFont* const> fonts) const;
     [[nodiscard]] bool Take(CTarget& target, CFont& other);
     [[nodiscard]] bool HaveSameFrame(const CFont& font, const CFont& other);
     [[nodiscard]] static bool CanTakeCodes(const CTarget& target, CFont& other, bool hasSameMap);
@@ -47,6 +47,8 @@ private:
 
     CDocument& m_document;
     CRedundantObjectOptimizer& m_redundantObjects;
+    // Of CID fonts that got a new table; the next target may have the same CID font.
+    std::map<const CFont*, std::vector<std::uint16_t>> m_newGlyphs;
 };
 
 } // namespace PDF

@@ -44,6 +44,7 @@ std::string MakeDocument(const std::string& content, const std::string& pageEntr
         SpellStream("/Subtype/Form/BBox[0 0 100 100]" + resources, drawn),
         SpellStream("/Subtype/Image/Width 200/Height 100/ImageMask true", std::string(2500, 'x')),
         "<</Type/Template/MediaBox[0 0 100 100]/Contents 15 0 R" + resources + ">>",
+        SpellStream("/Subtype/Form/BBox[0 0 100 100]" + resources, ""),
     });
 }
 
@@ -194,5 +195,15 @@ TEST(Analysis, KeepsWhatAnnotationsNeed) {
         EXPECT_EQ(analyzed.GetUsedCodes(6), usedOfA) << annotation;
         EXPECT_EQ(analyzed.GetUsedCodes(7), usedOfB) << annotation;
         EXPECT_TRUE(analyzed.DescribeImage().ends_with("copied")) << annotation;
+    }
+}
+
+// The form itself doesn't know their fonts.
+TEST(Analysis, KeepsTheFontsOfEmptyFields) {
+    for (const std::string resources : {"/AP<</N 18 0 R>>", "/DR<</Font<</B 7 0 R>>>>"}) {
+        CAnalyzed analyzed(MakeDocument(
+            "BT /B 1 Tf (b) Tj ET", "/Annots[<</Subtype/Widget/FT/Tx/T(t)/DA(/B 9 Tf)" + resources + ">>]",
+            "/AcroForm<</Fields[]>>"));
+        EXPECT_EQ(analyzed.GetUsedCodes(7), "all") << resources;
     }
 }

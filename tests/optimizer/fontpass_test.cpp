@@ -27,6 +27,16 @@ std::string MakeProgram(char code = 'A', const std::string& glyph = "A") {
     return std::string(program->data.begin(), program->data.end());
 }
 
+// The same in the Compact Font Format, as a stream.
+std::string MakeCompactProgram() {
+    const std::string type1 = MakeProgram();
+    const auto program =
+        CFontProgram::Create({reinterpret_cast<const std::uint8_t*>(type1.data()), type1.size()})
+            ->ConvertToCFF()
+            ->Write();
+    return SpellStream("/Subtype/CIDFontType0C", std::string(program->data.begin(), program->data.end()));
+}
+
 struct CParts {
     std::string content = "BT /F 9 Tf (AB) Tj /G 9 Tf (AC) Tj ET";
     std::string catalog = "";
@@ -130,11 +140,6 @@ TEST(FontPass, ListsTheWidthsOfWhatIsShown) {
     EXPECT_EQ(simple.GetFont("F")["LastChar"].GetInteger(), 66);
 
     // Both composite fonts have one CID font.
-    const std::string type1 = MakeProgram();
-    const auto program =
-        CFontProgram::Create({reinterpret_cast<const std::uint8_t*>(type1.data()), type1.size()})
-            ->ConvertToCFF()
-            ->Write();
     const std::string font = "<</Type/Font/Subtype/Type0/BaseFont/ABCDEF+Own/Encoding/Identity-H/"
                              "DescendantFonts[7 0 R]>>";
     CSaver composite(SpellFile({
@@ -148,7 +153,7 @@ TEST(FontPass, ListsTheWidthsOfWhatIsShown) {
         "<</Type/Font/Subtype/CIDFontType0/BaseFont/ABCDEF+Own/CIDSystemInfo<</Registry(Adobe)/Ordering"
         "(Identity)/Supplement 0>>/W[0[9 91 92 93 94]]/FontDescriptor 8 0 R>>",
         "<</Type/FontDescriptor/FontName/ABCDEF+Own/Flags 4/FontFile3 9 0 R>>",
-        SpellStream("/Subtype/CIDFontType0C", std::string(program->data.begin(), program->data.end())),
+        MakeCompactProgram(),
     }));
     composite.Save({&COptions::subsetFonts});
     EXPECT_EQ(spell(composite.GetFont("F")["DescendantFonts"][0]["W"]), "1 [ 91 ] 3 [ 93 ] ");
@@ -273,4 +278,45 @@ TEST(FontPass, MakesOneFontOfTwoThatAgree) {
     CSaver typed(file.replace(file.rfind("[90 90 90]"), 10, "[90 70 90]"));
     typed.Save(options);
     EXPECT_NE(typed.GetFont("F"), typed.GetFont("G"));
+}
+
+// Text across and text down, each in two fonts; one CID font serves both and takes over the glyphs of two
+// others.
+TEST(FontPass, KeepsTheGlyphsOfAllFontsThatOneStandsFor) {
+    const auto font = [](const std::string& encoding, const std::string& descendant) {
+        return "<</Type/Font/Subtype/Type0/BaseFont/Own/Encoding/Identity-" + encoding + "/DescendantFonts[" +
+               descendant + " 0 R]>>";
+    };
+    const auto descendant = [](const std::string& glyphs) {
+        return "<</Type/Font/Subtype/CIDFontType2/BaseFont/Own/CIDSystemInfo<</Registry(Adobe)/Ordering"
+               "(Identity)/Supplement 0>>/FontDescriptor 12 0 R/CIDToGIDMap " +
+               glyphs + " 0 R>>";
+    };
+    CSaver saver(SpellFile({
+        "<</Pages 2 0 R>>",
+        "<</Kids[3 0 R]/Count 1>>",
+        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F 5 0 R/G 6 0 R"
+        "/H 7 0 R/I 8 0 R>>>>>>",
+        SpellStream("", "BT /F 9 Tf <0001> Tj /G 9 Tf <0001> Tj /H 9 Tf <0002> Tj /I 9 Tf <0003> Tj ET"),
+        font("H", "9"),
+        font("V", "9"),
+        font("H", "10"),
+        font("V", "11"),
+        descendant("14"),
+        descendant("15"),
+        descendant("16"),
+        "<</Type/FontDescriptor/FontName/Own/Flags 4/FontFile3 13 0 R>>",
+        MakeCompactProgram(),
+        SpellStream("", std::string("\0\0\0\1\0\0\0\0", 8)),
+        SpellStream("", std::string("\0\0\0\0\0\3\0\0", 8)),
+        SpellStream("", std::string("\0\0\0\0\0\0\0\2", 8)),
+    }));
+    saver.Save({&COptions::subsetFonts, &COptions::mergeFontDictionaries});
+    EXPECT_EQ(saver.GetFont("F"), saver.GetFont("H"));
+    EXPECT_EQ(saver.GetFont("G"), saver.GetFont("I"));
+    std::vector<unsigned char> glyphs;
+    const CObjectPtr table = saver.GetFont("F")["DescendantFonts"][0]["CIDToGIDMap"];
+    ASSERT_TRUE(table.GetDecodedStream()->ReadToEnd(glyphs));
+    glyphs.resize(8);
+    EXPECT_EQ(glyphs, (std::vector<unsigned char>{0, 0, 0, 1, 0, 3, 0, 2}));
 }
