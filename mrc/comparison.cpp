@@ -11,7 +11,8 @@
 namespace TIFF {
 namespace {
 
-constexpr int kTolerance = 48; // between a sample and those around it on the page
+constexpr int kTolerance = 48;     // between a drawn sample and those around it on the page
+constexpr int kLostTolerance = 72; // between one of the page and those drawn around it
 constexpr std::uint32_t kTileSize = 64;
 // Pixels of a tile. Next to a damaged one, a few are enough.
 constexpr int kMostChanged = kTileSize * kTileSize / 50, kMostChangedBeside = kTileSize * kTileSize / 400;
@@ -63,8 +64,9 @@ bool AreAlike(const unsigned char* a, const unsigned char* b, std::size_t count)
     return largest <= kTolerance;
 }
 
-// The edges of letters may move a little: what the page has next to a pixel is no difference.
-bool HasChanged(const COCRImage& page, std::uint32_t x, std::uint32_t y, const unsigned char* pixel) {
+// Whether nothing around (x, y) comes near the pixel.
+bool IsStrange(const unsigned char* pixel, const COCRImage& page, std::uint32_t x, std::uint32_t y,
+               int tolerance) {
     const std::size_t samples = page.bitsPerPixel / 8;
     for (std::size_t i = 0; i < samples; ++i) {
         int darkest = 255, brightest = 0;
@@ -74,40 +76,45 @@ bool HasChanged(const COCRImage& page, std::uint32_t x, std::uint32_t y, const u
                 darkest = std::min(darkest, value);
                 brightest = std::max(brightest, value);
             }
-        if (pixel[i] < darkest - kTolerance || pixel[i] > brightest + kTolerance) return true;
+        if (pixel[i] < darkest - tolerance || pixel[i] > brightest + tolerance) return true;
     }
     return false;
 }
 
-void CountChanges(const COCRImage& page, std::uint32_t y, const unsigned char* row,
-                  std::span<std::uint8_t> counts) {
-    const std::size_t samples = page.bitsPerPixel / 8;
-    const unsigned char* const original = page.GetRow(y);
-    for (std::uint32_t left = 0; left < page.width; left += kTileSize) {
-        const std::uint32_t right = std::min(left + kTileSize, page.width);
-        if (AreAlike(original + left * samples, row + left * samples, (right - left) * samples)) continue;
-        std::uint8_t& count = counts[left / kTileSize];
-        for (std::uint32_t x = left; x < right && count < 255; ++x)
-            if (!AreAlike(original + x * samples, row + x * samples, samples))
-                count = static_cast<std::uint8_t>(count + HasChanged(page, x, y, row + x * samples));
-    }
-}
-
-// How many pixels have changed in each tile, up to 255.
-CByteImage CountChanges(const COCRImage& page, const CPageLayers& layers) {
-    CByteImage changes(static_cast<int>((page.width + kTileSize - 1) / kTileSize),
-                       static_cast<int>((page.height + kTileSize - 1) / kTileSize));
+COCRImage Draw(const COCRImage& page, const CPageLayers& layers) {
+    COCRImage drawn(page.width, page.height, page.bitsPerPixel);
     const std::size_t samples = page.bitsPerPixel / 8;
     CLayerRows foreground(layers.foreground, page), background(layers.background, page);
-    std::vector<unsigned char> row(page.GetRowSize());
     for (std::uint32_t y = 0; y < page.height; ++y) {
-        PutTogether(row.data(), layers.mask.GetRow(y), foreground.Read(y), background.Read(y), page);
+        unsigned char* const row = drawn.GetRow(y);
+        PutTogether(row, layers.mask.GetRow(y), foreground.Read(y), background.Read(y), page);
         for (const auto& [place, pixels] : layers.pictures)
             if (std::cmp_greater_equal(y, place.top) && std::cmp_less(y, place.bottom))
                 std::copy_n(page.GetRow(y) + static_cast<std::size_t>(place.left) * samples,
-                            pixels.GetRowSize(), row.data() + static_cast<std::size_t>(place.left) * samples);
-        CountChanges(page, y, row.data(), changes.GetRow(static_cast<int>(y / kTileSize)));
+                            pixels.GetRowSize(), row + static_cast<std::size_t>(place.left) * samples);
     }
+    return drawn;
+}
+
+// How many pixels have changed in each tile, up to 255. The edges of letters may move a little: what stands
+// next to a pixel is no difference. But thin strokes, which have paper next to every pixel, mustn't vanish.
+CByteImage CountChanges(const COCRImage& page, const COCRImage& drawn) {
+    CByteImage changes(static_cast<int>((page.width + kTileSize - 1) / kTileSize),
+                       static_cast<int>((page.height + kTileSize - 1) / kTileSize));
+    const std::size_t samples = page.bitsPerPixel / 8;
+    for (std::uint32_t y = 0; y < page.height; ++y)
+        for (std::uint32_t left = 0; left < page.width; left += kTileSize) {
+            const std::uint32_t right = std::min(left + kTileSize, page.width);
+            const unsigned char* before = page.GetRow(y) + left * samples;
+            const unsigned char* after = drawn.GetRow(y) + left * samples;
+            if (AreAlike(before, after, (right - left) * samples)) continue;
+            std::uint8_t& count =
+                changes.At(static_cast<int>(left / kTileSize), static_cast<int>(y / kTileSize));
+            for (std::uint32_t x = left; x < right && count < 255; ++x, before += samples, after += samples)
+                if (!AreAlike(before, after, samples) && (IsStrange(after, page, x, y, kTolerance) ||
+                                                          IsStrange(before, drawn, x, y, kLostTolerance)))
+                    ++count;
+        }
     return changes;
 }
 
@@ -135,7 +142,7 @@ CByteImage MarkDamage(const CByteImage& changes) {
 
 std::vector<CRegion> FindDamage(const COCRImage& page, const CPageLayers& layers) {
     const auto width = static_cast<std::int32_t>(page.width), height = static_cast<std::int32_t>(page.height);
-    std::vector<CRegion> regions = ExtractRegions(MarkDamage(CountChanges(page, layers)));
+    std::vector<CRegion> regions = ExtractRegions(MarkDamage(CountChanges(page, Draw(page, layers))));
     double area = 0;
     for (CRegion& region : regions) {
         const auto size = static_cast<std::int32_t>(kTileSize);

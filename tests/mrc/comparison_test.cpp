@@ -1,0 +1,23 @@
+#include "mrc/comparison.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+
+using namespace TIFF;
+
+// A layered page of light strokes on dark paper shows them only where the mask has them.
+TEST(Comparison, LostStrokesAreDamageHoweverThinTheyAre) {
+    constexpr std::uint32_t side = 128;
+    COCRImage ink(8, 8, 8), paper(8, 8, 8), nothing(side, side, 1);
+    std::ranges::fill(ink.pixels, 30);
+    std::ranges::fill(paper.pixels, 240);
+    for (const std::uint32_t width : {1, 2, 5}) {
+        SCOPED_TRACE(width);
+        COCRImage page(side, side, 8);
+        for (std::uint32_t i = 0; i < side * side; ++i) page.pixels[i] = i % 16 < width ? 240 : 30;
+        const COCRImage strokes = Binarize(page, 128);
+        EXPECT_TRUE(FindDamage(page, {strokes, ink, paper, {}}).empty());
+        EXPECT_EQ(FindDamage(page, {nothing, ink, paper, {}}),
+                  (std::vector<CRegion>{{0, 0, static_cast<int>(side), static_cast<int>(side)}}));
+    }
+}
