@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <string_view>
+#include <unordered_map>
 
 namespace PDF {
 namespace {
@@ -104,8 +105,11 @@ void CFontPass::Run() {
 
 void CFontPass::ReplaceFonts() {
     CFontReplacer replacer(m_document, m_redundantObjects);
+    // Composite fonts go by the name of their CID font, which may change with the first of them.
+    std::unordered_map<const CFont*, std::u16string> names;
+    for (const CFont* font : m_fonts) names.emplace(font, font->GetBaseFontName());
     for (CFont* font : m_fonts) {
-        ApplyRequests(replacer, *font);
+        ApplyRequests(replacer, *font, names[font]);
         if (m_options.removeStandardFonts && (font->marks & kUnembedded) == 0 &&
             replacer.ReplaceByStandardFont(*font))
             font->marks |= kReplaced;
@@ -116,9 +120,8 @@ void CFontPass::ReplaceFonts() {
 }
 
 // A font that stays embedded keeps its name: nothing could be found under the other one.
-void CFontPass::ApplyRequests(CFontReplacer& replacer, CFont& font) {
+void CFontPass::ApplyRequests(CFontReplacer& replacer, CFont& font, const std::u16string& name) {
     if (font.GetType() == FontType::Type3) return;
-    const std::u16string name = font.GetBaseFontName();
     const auto request = m_requests.find(name);
     const auto all = m_requests.find(u"*");
     const bool isUnembedded = (request != m_requests.end() && request->second.unembed) ||

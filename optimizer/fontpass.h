@@ -30,7 +30,7 @@ public:
 private:
     void ReplaceFonts();
     void ChangePrograms();
-    void ApplyRequests(CFontReplacer& replacer, CFont& font);
+    void ApplyRequests(CFontReplacer& replacer, CFont& font, const std::u16string& name);
     void MarkUse();
     void SubsetPrograms();
     void WritePrograms();

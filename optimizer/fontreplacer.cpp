@@ -4,6 +4,7 @@
 #include "pdf/core/indirect.h"
 #include "pdf/core/objecthasher.h"
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 #include <vector>
@@ -58,8 +59,17 @@ CObjectPtr MakeEncoding(GlyphEncoding base, std::string_view baseName,
 
 } // namespace
 
+// The program of a CID font shows the text of all fonts that have it.
+bool CFontReplacer::CanLoseProgram(const CFont& font) const {
+    const CFont* descendant = font.GetDescendant();
+    if (!descendant) return HasCharacters(font);
+    return std::ranges::all_of(m_document.GetFonts().GetFonts(), [&](const auto& other) {
+        return other->GetDescendant() != descendant || HasCharacters(*other);
+    });
+}
+
 bool CFontReplacer::Unembed(CFont& font, const std::u16string& name) {
-    if (!HasCharacters(font)) return false;
+    if (!CanLoseProgram(font)) return false;
     CFont* holder = &font;
     if (font.IsComposite()) {
         holder = font.GetDescendant();

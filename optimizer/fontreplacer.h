@@ -33,6 +33,7 @@ public:
     bool ReplaceByStandardFont(CFont& font);
 
 private:
+    [[nodiscard]] bool CanLoseProgram(const CFont& font) const;
     [[nodiscard]] CObjectPtr GetStandardFont(const CStandardFont& standard, const CObjectPtr& encoding);
 
     CDocument& m_document;

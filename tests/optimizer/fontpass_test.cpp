@@ -67,6 +67,25 @@ std::string MakeDocument(const CParts& parts = {}) {
     });
 }
 
+// The same with composite fonts; both have one CID font.
+std::string MakeCompositeDocument(const std::string& entriesOfF = "", const std::string& entriesOfG = "") {
+    const std::string font = "<</Type/Font/Subtype/Type0/BaseFont/ABCDEF+Own/Encoding/Identity-H/"
+                             "DescendantFonts[7 0 R]";
+    return SpellFile({
+        "<</Pages 2 0 R>>",
+        "<</Kids[3 0 R]/Count 1>>",
+        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F 5 0 R/G 6 0 "
+        "R>>>>>>",
+        SpellStream("", "BT /F 9 Tf <0001> Tj /G 9 Tf <0003> Tj ET"),
+        font + entriesOfF + ">>",
+        font + entriesOfG + ">>",
+        "<</Type/Font/Subtype/CIDFontType0/BaseFont/ABCDEF+Own/CIDSystemInfo<</Registry(Adobe)/Ordering"
+        "(Identity)/Supplement 0>>/W[0[9 91 92 93 94]]/FontDescriptor 8 0 R>>",
+        "<</Type/FontDescriptor/FontName/ABCDEF+Own/Flags 4/FontFile3 9 0 R>>",
+        MakeCompactProgram(),
+    });
+}
+
 class CSaver {
 public:
     explicit CSaver(const std::string& file) { EXPECT_TRUE(m_optimizer.Open(MakeMemory(file))); }
@@ -139,22 +158,7 @@ TEST(FontPass, ListsTheWidthsOfWhatIsShown) {
     EXPECT_EQ(spell(simple.GetFont("G")["Widths"]), "90 0 90 ");
     EXPECT_EQ(simple.GetFont("F")["LastChar"].GetInteger(), 66);
 
-    // Both composite fonts have one CID font.
-    const std::string font = "<</Type/Font/Subtype/Type0/BaseFont/ABCDEF+Own/Encoding/Identity-H/"
-                             "DescendantFonts[7 0 R]>>";
-    CSaver composite(SpellFile({
-        "<</Pages 2 0 R>>",
-        "<</Kids[3 0 R]/Count 1>>",
-        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F 5 0 R/G 6 0 "
-        "R>>>>>>",
-        SpellStream("", "BT /F 9 Tf <0001> Tj /G 9 Tf <0003> Tj ET"),
-        font,
-        font + " ",
-        "<</Type/Font/Subtype/CIDFontType0/BaseFont/ABCDEF+Own/CIDSystemInfo<</Registry(Adobe)/Ordering"
-        "(Identity)/Supplement 0>>/W[0[9 91 92 93 94]]/FontDescriptor 8 0 R>>",
-        "<</Type/FontDescriptor/FontName/ABCDEF+Own/Flags 4/FontFile3 9 0 R>>",
-        MakeCompactProgram(),
-    }));
+    CSaver composite(MakeCompositeDocument());
     composite.Save({&COptions::subsetFonts});
     EXPECT_EQ(spell(composite.GetFont("F")["DescendantFonts"][0]["W"]), "1 [ 91 ] 3 [ 93 ] ");
 }
@@ -231,6 +235,17 @@ TEST(FontPass, TakesOutProgramsThatReadersCanDoWithout) {
     CSaver unknown(MakeDocument({.encoding = encoding + "g12]/BaseEncoding/WinAnsiEncoding>>"}));
     EXPECT_TRUE(unknown.GetOptimizer().UnembedFont(u"Own"));
     EXPECT_TRUE(unknown.Save({})[0].starts_with("Own FontFile"));
+
+    // Fonts with one CID font have one program, and one name.
+    const std::string characters = "/ToUnicode/Identity-H";
+    for (const auto& [ofG, isUnembedded] : {std::pair(characters, true), {"", false}}) {
+        CSaver composite(MakeCompositeDocument(characters, ofG));
+        EXPECT_TRUE(composite.GetOptimizer().RenameFont(u"Own", u"Other"));
+        EXPECT_TRUE(composite.GetOptimizer().UnembedFont(u"Own"));
+        const TFonts fonts = composite.Save({&COptions::subsetFonts});
+        EXPECT_EQ(fonts == (TFonts{"Other", "Other"}), isUnembedded);
+        EXPECT_EQ(fonts[1].starts_with("+Own FontFile3"), !isUnembedded) << fonts[1];
+    }
 }
 
 TEST(FontPass, ReplacesStandardFontsByOneForEachEncoding) {
