@@ -70,11 +70,7 @@ CObjectPtr GetFormEntries(const CObjectPtr& form, bool hasOldData) {
 
 // Another reader may make more of the data than is known here.
 bool IsDamaged(const CObjectPtr& contents, const BSE::CByteStreamPtr& read) {
-    if (!contents) return false;
-    if (!read.IsValid() || read->HasFailed()) return true;
-    for (const CObjectPtr& stream : Elements(contents))
-        if (stream.IsStream() && !stream.GetDecodedStream().IsValid()) return true;
-    return false;
+    return contents && (!read.IsValid() || read->HasFailed());
 }
 
 } // namespace

@@ -11,6 +11,9 @@ CFilter::CFilter(CByteStreamPtr inner, IErrorContext* context)
     if (m_inner.IsValid()) m_knownLength = m_inner->GetLength();
 }
 
+CFilter::CFilter(CByteStreamPtr inner, IErrorContext* context, std::int64_t innerLength)
+    : m_inner(std::move(inner)), m_knownLength(innerLength), m_context(context) {}
+
 bool CFilter::Rewind() {
     m_position = 0;
     return true;

@@ -12,6 +12,8 @@ namespace BSE {
 class CFilter : public IByteStream {
 public:
     CFilter(CByteStreamPtr inner, IErrorContext* context);
+    // For a caller that knows the length of the inner stream.
+    CFilter(CByteStreamPtr inner, IErrorContext* context, std::int64_t innerLength);
 
     [[nodiscard]] bool IsValid() const override { return m_inner.IsValid(); }
     [[nodiscard]] std::int64_t GetLength() override { return m_knownLength; }

@@ -8,7 +8,11 @@
 namespace BSE {
 
 CEmbeddedStream::CEmbeddedStream(CByteStreamPtr base, std::uint64_t offset, std::uint64_t length)
-    : CFilter(std::move(base), nullptr),
+    : CEmbeddedStream(base, offset, length, base.IsValid() ? base->GetLength() : 0) {}
+
+CEmbeddedStream::CEmbeddedStream(CByteStreamPtr base, std::uint64_t offset, std::uint64_t length,
+                                 std::int64_t baseLength)
+    : CFilter(std::move(base), nullptr, baseLength),
       m_offset(static_cast<std::int64_t>(std::min<std::uint64_t>(offset, INT64_MAX))) {
     const auto wanted = static_cast<std::int64_t>(std::min<std::uint64_t>(length, INT64_MAX));
     if (m_knownLength >= 0) {
@@ -73,7 +77,8 @@ bool CCompoundStream::Add(CByteStreamPtr part, int index) {
 }
 
 bool CCompoundStream::HasFailed() const {
-    return std::ranges::any_of(m_parts, [](const CByteStreamPtr& part) { return part->HasFailed(); });
+    return IByteStream::HasFailed() ||
+           std::ranges::any_of(m_parts, [](const CByteStreamPtr& part) { return part->HasFailed(); });
 }
 
 // Every part starts from its beginning, which lets one separator serve all gaps.

@@ -14,6 +14,8 @@ class CEmbeddedStream final : public CFilter {
 public:
     // A length of 0 reaches to the end of the base.
     CEmbeddedStream(CByteStreamPtr base, std::uint64_t offset, std::uint64_t length);
+    // For the many windows of one file: with the length of the base known, the system isn't asked each time.
+    CEmbeddedStream(CByteStreamPtr base, std::uint64_t offset, std::uint64_t length, std::int64_t baseLength);
 
     [[nodiscard]] std::uint64_t GetBufferSize() const override;
     std::uint64_t Read(unsigned char* to, std::uint64_t count) override;

@@ -87,7 +87,8 @@ BSE::CByteStreamPtr CEmbeddedStreamObject::GetStream() {
     if (m_length == 0) return BSE::MakeObject<BSE::CMemoryStream>();
     if (m_source->output) m_source->output->Flush();
     const auto stored = BSE::MakeObject<BSE::CEmbeddedStream>(
-        m_source->input, static_cast<std::uint64_t>(m_offset), static_cast<std::uint64_t>(m_length));
+        m_source->input, static_cast<std::uint64_t>(m_offset), static_cast<std::uint64_t>(m_length),
+        m_offset + m_length);
     CSecurityHandler* handler = m_source->handler.get();
     if (!handler || !handler->HasKey()) return stored;
     return handler->CreateDecryptFilter(stored, m_object, m_kind);

@@ -19,7 +19,8 @@ BSE::CByteStreamPtr OpenContents(const CObjectPtr& contents, int& depth) {
     if (!contents.IsArray()) return nullptr;
     // A token never reaches from one stream into the next.
     const auto all = BSE::MakeObject<BSE::CCompoundStream>(" ");
-    for (int i = 0; i < contents.GetSize(); ++i) all->Add(OpenContents(contents[i], depth));
+    for (const CObjectPtr& part : Elements(contents))
+        if (!all->Add(OpenContents(part, depth)) && part.IsStream()) all->SetFailed();
     return all;
 }
 
