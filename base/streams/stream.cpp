@@ -85,7 +85,7 @@ std::uint64_t IStreamBase<T>::ReadAll(T* to, std::uint64_t count) {
 
 // A length can be a claim of the file's author: the room grows with what really arrives.
 template <typename T>
-bool IStreamBase<T>::ReadToEnd(std::vector<T>& to) {
+bool IStreamBase<T>::ReadToEnd(std::vector<T>& to, std::uint64_t limit) {
     const std::int64_t length = GetLength();
     const std::int64_t position = GetPos();
     const bool isKnown = length >= 0 && position >= 0;
@@ -93,15 +93,16 @@ bool IStreamBase<T>::ReadToEnd(std::vector<T>& to) {
         isKnown ? static_cast<std::uint64_t>(std::max<std::int64_t>(length - position, 0)) : kToEnd;
     to.clear();
     std::uint64_t total = 0;
-    while (total < expected) {
-        const std::uint64_t step = std::min(expected - total, std::max<std::uint64_t>(total, kCopySize));
+    const std::uint64_t end = std::min(expected, limit);
+    while (total < end) {
+        const std::uint64_t step = std::min(end - total, std::max<std::uint64_t>(total, kCopySize));
         to.resize(total + step);
         const std::uint64_t got = ReadAll(to.data() + total, step);
         total += got;
         if (got < step) break;
     }
     to.resize(total);
-    return isKnown ? total == expected : !HasFailed();
+    return total < limit && (isKnown ? total == expected : !HasFailed());
 }
 
 template class IStreamBase<unsigned char>;

@@ -58,7 +58,8 @@ public:
     int Compare(IStreamBase* other);
     bool WriteAll(const T* from, std::uint64_t count);
     std::uint64_t ReadAll(T* to, std::uint64_t count);
-    bool ReadToEnd(std::vector<T>& to);
+    // False also when there are `limit` elements or more: a megabyte can decode to a gigabyte.
+    bool ReadToEnd(std::vector<T>& to, std::uint64_t limit = kToEnd);
 
 private:
     bool m_failed = false;

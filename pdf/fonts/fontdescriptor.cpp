@@ -6,12 +6,19 @@
 
 namespace PDF {
 
+namespace {
+
+// In bytes. The largest fonts, for all of Chinese, Japanese and Korean, have some 40 MB.
+constexpr std::uint64_t kLargestProgram = std::uint64_t{1} << 27;
+
+} // namespace
+
 CFontProgram* CFontFile::GetProgram() {
     if (m_isLoaded) return m_program.get();
     m_isLoaded = true;
     std::vector<unsigned char> data;
     const BSE::CByteStreamPtr stream = m_object.GetDecodedStream();
-    if (stream.IsValid() && stream->ReadToEnd(data)) m_program = CFontProgram::Create(data);
+    if (stream.IsValid() && stream->ReadToEnd(data, kLargestProgram)) m_program = CFontProgram::Create(data);
     return m_program.get();
 }
 

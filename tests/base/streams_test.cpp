@@ -367,6 +367,18 @@ TEST(Windows, AHostileLengthCostsNothing) {
     EXPECT_EQ(data, Counted(10));
 }
 
+TEST(Streams, GiveNoMoreThanTheLimit) {
+    for (const CByteStreamPtr& stream :
+         {CByteStreamPtr(Memory()), CByteStreamPtr(new CInvertDecodeFilter(Memory()))}) {
+        Bytes data;
+        EXPECT_TRUE(stream->ReadToEnd(data, 101));
+        EXPECT_EQ(data.size(), 100u);
+        stream->Rewind();
+        EXPECT_FALSE(stream->ReadToEnd(data, 60));
+        EXPECT_EQ(data.size(), 60u);
+    }
+}
+
 TEST(Compound, PutsSeparatorsBetweenItsParts) {
     const auto text = [](std::string_view part) {
         return MakeObject<CMemoryStream>(Bytes(part.begin(), part.end()));
