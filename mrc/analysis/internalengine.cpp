@@ -64,7 +64,7 @@ bool CInternalEngine::Recognize() {
         return true;
     }
     if (m_findsPictures && page->bitsPerPixel >= 8) {
-        if (page->bitsPerPixel == 24) AddPictures(FindPictureRegions(*page));
+        AddPictures(FindPictureRegions(*page));
         // These have texture; the rest of a photograph would fall apart in the layers.
         AddPictures(FindSolidRegions(*page));
     }

@@ -8,7 +8,7 @@
 namespace TIFF {
 
 // The built-in engine. It recognises no text; it finds what is needed to split a scan into layers: a mask of
-// everything dark, and the photographs on colour pages.
+// everything dark, and the photographs.
 //
 // Parameters, all "false" at first: RecognizePictures, RecognizeBlankPages (a blank page gets neither
 // pictures nor a mask), DisableMaskEmbedding.

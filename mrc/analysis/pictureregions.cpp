@@ -14,6 +14,13 @@ constexpr int kLeastBlocks = 8; // on each side of a picture
 constexpr int kSmoothingRadius = 3;
 constexpr int kSmoothingThreshold = 95; // of 255
 
+COCRImage MakeColored(const COCRImage& gray) {
+    COCRImage colored(gray.width, gray.height, 24);
+    unsigned char* to = colored.pixels.data();
+    for (const unsigned char sample : gray.pixels) to = std::fill_n(to, 3, sample);
+    return colored;
+}
+
 // Removes single blocks and closes small gaps.
 void Smooth(CByteImage& map) {
     const std::vector<std::int32_t> sums = SumNeighbours(map, kSmoothingRadius);
@@ -69,6 +76,7 @@ std::vector<CRegion> ExtractRegions(CByteImage map) {
 }
 
 std::vector<CRegion> FindPictureRegions(const COCRImage& page) {
+    if (page.bitsPerPixel == 8) return FindPictureRegions(MakeColored(page));
     CByteImage map = ClassifyBlocks(page);
     Smooth(map);
     std::vector<CRegion> regions = ExtractRegions(std::move(map));

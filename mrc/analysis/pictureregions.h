@@ -8,7 +8,7 @@
 
 namespace TIFF {
 
-// Finds photographs on an RGB page with 8 bits a sample: rectangles of at least 64 pixels that neither
+// Finds photographs on a gray or RGB page with 8 bits a sample: rectangles of at least 64 pixels that neither
 // overlap nor touch. Their edges are looked for to the pixel.
 [[nodiscard]] std::vector<CRegion> FindPictureRegions(const COCRImage& page);
 

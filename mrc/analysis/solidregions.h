@@ -8,8 +8,7 @@
 namespace TIFF {
 
 // Finds photographs by what they lack: large areas where no paper shows between dark pixels, unless they are
-// plain. So it finds smooth ones, and those on gray pages. The page has 8 bits a sample; regions reach a
-// little over the edges.
+// plain. So it finds smooth ones. The page has 8 bits a sample; regions reach a little over the edges.
 [[nodiscard]] std::vector<CRegion> FindSolidRegions(const COCRImage& page);
 
 } // namespace TIFF

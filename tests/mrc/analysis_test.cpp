@@ -86,13 +86,16 @@ TEST(Analysis, FindsPhotographsToThePixel) {
                 return texture[static_cast<std::size_t>(y / 4 * 200 + x / 4)];
         return y > 420 && x < 560 && IsStroke(x, y) ? 30.0 : 245.0;
     };
-    const std::vector<CRegion> found = FindPictureRegions(DrawPage(800, 700, 24, 0.9, shade));
-    ASSERT_EQ(found.size(), 2u);
-    for (std::size_t i = 0; i < 2; ++i) {
-        EXPECT_NEAR(found[i].left, photos[i].left, 2);
-        EXPECT_NEAR(found[i].top, photos[i].top, 2);
-        EXPECT_NEAR(found[i].right, photos[i].right, 2);
-        EXPECT_NEAR(found[i].bottom, photos[i].bottom, 2);
+    for (const std::uint32_t bits : {24, 8}) {
+        SCOPED_TRACE(bits);
+        const std::vector<CRegion> found = FindPictureRegions(DrawPage(800, 700, bits, 0.9, shade));
+        ASSERT_EQ(found.size(), 2u);
+        for (std::size_t i = 0; i < 2; ++i) {
+            EXPECT_NEAR(found[i].left, photos[i].left, 2);
+            EXPECT_NEAR(found[i].top, photos[i].top, 2);
+            EXPECT_NEAR(found[i].right, photos[i].right, 2);
+            EXPECT_NEAR(found[i].bottom, photos[i].bottom, 2);
+        }
     }
 }
 
