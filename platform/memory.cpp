@@ -1,0 +1,18 @@
+#include "platform/memory.h"
+
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <cstdint>
+
+namespace platform {
+
+void PreferLargePages(void* memory, std::size_t size) {
+    const auto pageSize = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
+    const std::size_t before = (pageSize - reinterpret_cast<std::uintptr_t>(memory) % pageSize) % pageSize;
+    if (size <= before) return;
+    const std::size_t whole = (size - before) / pageSize * pageSize;
+    madvise(static_cast<char*>(memory) + before, whole, MADV_HUGEPAGE);
+}
+
+} // namespace platform
