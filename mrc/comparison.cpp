@@ -22,26 +22,27 @@ constexpr double kMostDamage = 1.0 / 3; // of the page
 class CLayerRows {
 public:
     CLayerRows(const COCRImage& layer, const COCRImage& page)
-        : m_layer(layer), m_page(page), m_row(page.GetRowSize()) {}
+        : m_layer(layer), m_page(page), m_row(page.GetRowSize()) {
+        const std::size_t samples = page.bitsPerPixel / 8;
+        for (std::uint64_t x = 0; x < page.width; ++x)
+            for (std::size_t i = 0; i < samples; ++i)
+                m_positions.push_back(static_cast<std::uint32_t>(x * layer.width / page.width * samples + i));
+    }
 
     const unsigned char* Read(std::uint32_t y) {
         const auto row = static_cast<std::int64_t>(std::uint64_t{y} * m_layer.height / m_page.height);
-        if (row != m_number) Enlarge(m_layer.GetRow(static_cast<std::size_t>(row)));
+        if (row == m_number) return m_row.data();
         m_number = row;
+        const unsigned char* const from = m_layer.GetRow(static_cast<std::size_t>(row));
+        for (std::size_t i = 0; i < m_row.size(); ++i) m_row[i] = from[m_positions[i]];
         return m_row.data();
     }
 
 private:
-    void Enlarge(const unsigned char* from) {
-        const std::size_t samples = m_page.bitsPerPixel / 8;
-        unsigned char* to = m_row.data();
-        for (std::uint64_t x = 0; x < m_page.width; ++x, to += samples)
-            std::copy_n(from + x * m_layer.width / m_page.width * samples, samples, to);
-    }
-
     const COCRImage& m_layer;
     const COCRImage& m_page;
     std::vector<unsigned char> m_row;
+    std::vector<std::uint32_t> m_positions; // in the layer's row, of each sample
     std::int64_t m_number = -1;
 };
 
@@ -49,18 +50,21 @@ void PutTogether(unsigned char* to, const unsigned char* mask, const unsigned ch
                  const unsigned char* paper, const COCRImage& page) {
     const std::size_t samples = page.bitsPerPixel / 8;
     std::copy_n(paper, page.GetRowSize(), to);
-    for (std::size_t x = 0; x < page.width; ++x) {
-        if (x % 8 == 0 && mask[x / 8] == 0xFF) {
-            x += 7;
-            continue;
-        }
-        if ((mask[x / 8] >> (7 - x % 8) & 1) == 0) std::copy_n(ink + x * samples, samples, to + x * samples);
+    for (std::size_t left = 0; left < page.width; left += 8) {
+        const unsigned holes = ~unsigned{mask[left / 8]} & 0xFF;
+        if (holes == 0) continue;
+        for (std::size_t x = left; x < std::min<std::size_t>(left + 8, page.width); ++x)
+            if ((holes >> (7 - x % 8) & 1) != 0) std::copy_n(ink + x * samples, samples, to + x * samples);
     }
 }
 
 bool AreAlike(const unsigned char* a, const unsigned char* b, std::size_t count) {
-    int largest = 0;
-    for (std::size_t i = 0; i < count; ++i) largest = std::max(largest, std::abs(a[i] - b[i]));
+    unsigned char largest = 0;
+    for (std::size_t i = 0; i < count; ++i) {
+        const unsigned char first = a[i], second = b[i];
+        const auto difference = static_cast<unsigned char>(first > second ? first - second : second - first);
+        largest = difference > largest ? difference : largest;
+    }
     return largest <= kTolerance;
 }
 
@@ -68,16 +72,19 @@ bool AreAlike(const unsigned char* a, const unsigned char* b, std::size_t count)
 bool IsStrange(const unsigned char* pixel, const COCRImage& page, std::uint32_t x, std::uint32_t y,
                int tolerance) {
     const std::size_t samples = page.bitsPerPixel / 8;
-    for (std::size_t i = 0; i < samples; ++i) {
-        int darkest = 255, brightest = 0;
-        for (std::uint32_t row = y > 0 ? y - 1 : 0; row < std::min(y + 2, page.height); ++row)
-            for (std::uint32_t column = x > 0 ? x - 1 : 0; column < std::min(x + 2, page.width); ++column) {
-                const int value = page.GetRow(row)[column * samples + i];
-                darkest = std::min(darkest, value);
-                brightest = std::max(brightest, value);
+    const std::size_t left = x > 0 ? x - 1 : 0, right = std::min(x + 2, page.width);
+    CColorRange range;
+    for (std::uint32_t row = y > 0 ? y - 1 : 0; row < std::min(y + 2, page.height); ++row) {
+        const unsigned char* from = page.GetRow(row) + left * samples;
+        for (std::size_t column = left; column < right; ++column)
+            for (std::size_t i = 0; i < samples; ++i, ++from) {
+                range.darkest[i] = std::min(range.darkest[i], *from);
+                range.brightest[i] = std::max(range.brightest[i], *from);
             }
-        if (pixel[i] < darkest - tolerance || pixel[i] > brightest + tolerance) return true;
     }
+    for (std::size_t i = 0; i < samples; ++i)
+        if (pixel[i] < range.darkest[i] - tolerance || pixel[i] > range.brightest[i] + tolerance)
+            return true;
     return false;
 }
 

@@ -62,4 +62,22 @@ COCRImage Binarize(const COCRImage& image, int threshold) {
     return bitonal;
 }
 
+// Whole rows are compared at once, whatever their channels.
+CColorRange FindRange(const COCRImage& image) {
+    const std::size_t size = image.GetRowSize();
+    std::vector<unsigned char> lowest(size, 255), highest(size, 0);
+    for (std::size_t y = 0; y < image.height; ++y) {
+        const unsigned char* const row = image.GetRow(y);
+        for (std::size_t x = 0; x < size; ++x) lowest[x] = std::min(lowest[x], row[x]);
+        for (std::size_t x = 0; x < size; ++x) highest[x] = std::max(highest[x], row[x]);
+    }
+    CColorRange range;
+    const std::size_t samples = image.bitsPerPixel / 8;
+    for (std::size_t x = 0; x < size; ++x) {
+        range.darkest[x % samples] = std::min(range.darkest[x % samples], lowest[x]);
+        range.brightest[x % samples] = std::max(range.brightest[x % samples], highest[x]);
+    }
+    return range;
+}
+
 } // namespace TIFF

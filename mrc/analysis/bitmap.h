@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -35,5 +36,12 @@ struct COCRImage {
 
 // One bit a pixel, set for those brighter than the threshold.
 [[nodiscard]] COCRImage Binarize(const COCRImage& image, int threshold);
+
+// Of an image with 8 bits a sample, each channel by itself.
+struct CColorRange {
+    std::array<unsigned char, 3> darkest{255, 255, 255};
+    std::array<unsigned char, 3> brightest{};
+};
+[[nodiscard]] CColorRange FindRange(const COCRImage& image);
 
 } // namespace TIFF

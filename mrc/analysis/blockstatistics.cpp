@@ -1,6 +1,7 @@
 #include "mrc/analysis/blockstatistics.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace TIFF {
 
@@ -31,17 +32,21 @@ void CRunningVariance::Remove(double value) {
 // Counting beats comparing: the values of a block lie close together.
 void SortBlock(CBlockValues& values) {
     std::array<std::uint8_t, 256> counts{};
-    std::uint8_t least = 255;
+    std::array<std::uint64_t, 4> present{};
     for (const std::uint8_t value : values) {
         ++counts[value];
-        least = std::min(least, value);
+        present[value / 64] |= std::uint64_t{1} << value % 64;
     }
-    auto to = values.begin();
-    for (std::size_t value = least; to != values.end(); ++value)
-        to = std::fill_n(to, counts[value], static_cast<std::uint8_t>(value));
+    std::uint8_t* to = values.data();
+    for (std::size_t i = 0; i < present.size(); ++i)
+        for (std::uint64_t left = present[i]; left != 0; left &= left - 1) {
+            const std::size_t value = i * 64 + static_cast<std::size_t>(std::countr_zero(left));
+            for (std::uint8_t* const end = to + counts[value]; to != end; ++to)
+                *to = static_cast<std::uint8_t>(value);
+        }
 }
 
-COtsuSplit FindOtsuSplit(const CBlockValues& sorted) {
+COtsuSplit FindOtsuSplitStepByStep(const CBlockValues& sorted) {
     CRunningVariance lower, upper(sorted.data(), kBlockPixels);
     COtsuSplit best{0, upper.GetVariance()};
     for (int i = 0; i < kBlockPixels - 1; ++i) {
@@ -51,6 +56,35 @@ COtsuSplit FindOtsuSplit(const CBlockValues& sorted) {
         if (variance < best.variance) best = {i, variance};
     }
     return best;
+}
+
+// Both classes vary the least where their means are the farthest apart, and sums tell that at once.
+COtsuSplit FindOtsuSplit(const CBlockValues& sorted) {
+    constexpr double kTie = 1e-9; // of the best one; rounding decides
+    static constexpr auto kWeights = [] {
+        std::array<double, kBlockPixels - 1> weights{};
+        for (int i = 1; i < kBlockPixels; ++i)
+            weights[static_cast<std::size_t>(i) - 1] = 1.0 / (i * (kBlockPixels - i));
+        return weights;
+    }();
+    int sum = 0, squares = 0;
+    for (const int value : sorted) {
+        sum += value;
+        squares += value * value;
+    }
+    std::array<double, kBlockPixels - 1> distances;
+    for (int i = 0, lower = 0; i < kBlockPixels - 1; ++i) {
+        lower += sorted[static_cast<std::size_t>(i)];
+        const double distance = lower * kBlockPixels - sum * (i + 1);
+        distances[static_cast<std::size_t>(i)] = distance * distance * kWeights[static_cast<std::size_t>(i)];
+    }
+    const auto best = std::ranges::max_element(distances);
+    const auto rivals =
+        std::ranges::count_if(distances, [&](double distance) { return distance >= *best * (1 - kTie); });
+    if (rivals > 1) return FindOtsuSplitStepByStep(sorted);
+    constexpr double kSquare = kBlockPixels * kBlockPixels;
+    return {static_cast<int>(best - distances.begin()),
+            (static_cast<double>(kBlockPixels * squares - sum * sum) - *best) / kSquare};
 }
 
 bool IsTwoToneBlock(const CBlockValues& sorted, int split, int most) {

@@ -44,6 +44,8 @@ struct COtsuSplit {
     double variance = 0; // within the classes
 };
 [[nodiscard]] COtsuSplit FindOtsuSplit(const CBlockValues& sorted);
+// The plain way, which also decides between splits that are equally good.
+[[nodiscard]] COtsuSplit FindOtsuSplitStepByStep(const CBlockValues& sorted);
 
 // Whether the block, sorted and split, consists of two tones and what lies between them along their edges, as
 // text does: some of the values between the tones can go, up to `most`, and what remains varies much less.

@@ -18,15 +18,23 @@ using CColor = std::array<int, kChannels>;
 using CBlock = std::array<std::uint8_t, kBlockBytes>; // pixel by pixel
 
 CColor ComputeMedianColor(const COCRImage& page) {
-    std::array<std::array<std::uint32_t, 256>, kChannels> counts{};
+    // Neighbours are often equal: with counts of their own they needn't wait for each other.
+    std::array<std::array<std::array<std::uint32_t, 256>, kChannels>, 2> counts{};
     for (std::size_t i = 0; i < page.pixels.size(); i += kChannels)
         for (std::size_t channel = 0; channel < kChannels; ++channel)
-            ++counts[channel][page.pixels[i + channel]];
+            ++counts[i % 2][channel][page.pixels[i + channel]];
     CColor median{};
     const std::uint64_t half = std::uint64_t{page.width} * page.height / 2;
-    for (std::size_t channel = 0; channel < kChannels; ++channel)
-        for (std::uint64_t sum = counts[channel][0]; sum < half;)
-            sum += counts[channel][static_cast<std::size_t>(++median[channel])];
+    for (std::size_t channel = 0; channel < kChannels; ++channel) {
+        std::uint64_t sum = 0;
+        for (std::size_t value = 0;; ++value) {
+            sum += std::uint64_t{counts[0][channel][value]} + counts[1][channel][value];
+            if (sum >= half) {
+                median[channel] = static_cast<int>(value);
+                break;
+            }
+        }
+    }
     return median;
 }
 
@@ -44,13 +52,27 @@ CBlock ReadBlock(const COCRImage& page, int column, int row) {
 // colour.
 bool IsPaper(const CBlock& block, const CColor& paper) {
     constexpr int leastBelow = 24, leastAbove = 26; // of 64 samples
-    for (std::size_t channel = 0; channel < kChannels; ++channel) {
-        int below = 0, above = 0;
-        for (std::size_t i = channel; i < kBlockBytes; i += kChannels) {
-            below += block[i] < paper[channel] + kPaperTolerance;
-            above += block[i] > paper[channel] - kPaperTolerance;
+    constexpr std::size_t rowBytes = kBlockSize * kChannels;
+    // Whole rows are counted at once, whatever their channels.
+    std::array<std::uint8_t, rowBytes> darkest, brightest, below{}, above{};
+    for (std::size_t i = 0; i < rowBytes; ++i) {
+        const int color = paper[i % kChannels];
+        darkest[i] = static_cast<std::uint8_t>(std::max(color - kPaperTolerance + 1, 0));
+        brightest[i] = static_cast<std::uint8_t>(std::min(color + kPaperTolerance - 1, 255));
+    }
+    for (std::size_t y = 0; y < kBlockSize; ++y)
+        for (std::size_t i = 0; i < rowBytes; ++i) {
+            const std::uint8_t sample = block[y * rowBytes + i];
+            below[i] = static_cast<std::uint8_t>(below[i] + (sample <= brightest[i]));
+            above[i] = static_cast<std::uint8_t>(above[i] + (sample >= darkest[i]));
         }
-        if (below < leastBelow || above < leastAbove) return false;
+    for (std::size_t channel = 0; channel < kChannels; ++channel) {
+        int samplesBelow = 0, samplesAbove = 0;
+        for (std::size_t i = channel; i < rowBytes; i += kChannels) {
+            samplesBelow += below[i];
+            samplesAbove += above[i];
+        }
+        if (samplesBelow < leastBelow || samplesAbove < leastAbove) return false;
     }
     return true;
 }

@@ -42,17 +42,11 @@ private:
 
 // Half way between the darkest and the lightest value of each channel.
 std::uint8_t ComputeGlobalThreshold(const COCRImage& page) {
-    const std::size_t channels = page.bitsPerPixel / 8;
+    const auto [darkest, brightest] = FindRange(page);
     std::uint8_t middle[3]{};
-    for (std::size_t channel = 0; channel < channels; ++channel) {
-        std::uint8_t least = 255, most = 0;
-        for (std::size_t i = channel; i < page.pixels.size(); i += channels) {
-            least = std::min(least, page.pixels[i]);
-            most = std::max(most, page.pixels[i]);
-        }
-        middle[channel] = static_cast<std::uint8_t>((most - least) / 2 + least);
-    }
-    return channels == 3 ? ComputeLuma(middle[0], middle[1], middle[2]) : middle[0];
+    for (std::size_t i = 0; i < page.bitsPerPixel / 8; ++i)
+        middle[i] = static_cast<std::uint8_t>((brightest[i] - darkest[i]) / 2 + darkest[i]);
+    return page.bitsPerPixel == 24 ? ComputeLuma(middle[0], middle[1], middle[2]) : middle[0];
 }
 
 CBlockValues ReadBlock(const std::uint8_t* from, std::size_t rowSize) {

@@ -1,10 +1,12 @@
 #include "base/streams/memory.h"
 #include "imaging/tiff/document.h"
+#include "mrc/analysis/blockstatistics.h"
 #include "mrc/analysis/internalengine.h"
 #include "mrc/analysis/pictureregions.h"
 #include "mrc/analysis/processor.h"
 #include "mrc/analysis/resultxml.h"
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <gtest/gtest.h>
@@ -71,6 +73,23 @@ TEST(Analysis, MaskOfTheSmallestPages) {
         ASSERT_TRUE(engine.SetPage(page) && engine.Recognize());
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x) EXPECT_EQ(GetBit(*engine.GetMask(), x, y), (x + y) % 2 == 1);
+    }
+}
+
+TEST(Analysis, TheFastSplitOfABlockIsThePlainOne) {
+    std::minstd_rand random(3);
+    for (int i = 0; i < 20000; ++i) {
+        const auto range = 1 + random() % (i % 2 ? 255 : 6); // few values make many ties
+        CBlockValues values;
+        for (std::uint8_t& value : values)
+            value = static_cast<std::uint8_t>(random() % range + i % 3 * (random() % 2));
+        CBlockValues sorted = values;
+        SortBlock(sorted);
+        std::ranges::sort(values);
+        ASSERT_EQ(sorted, values);
+        const COtsuSplit fast = FindOtsuSplit(sorted), plain = FindOtsuSplitStepByStep(sorted);
+        ASSERT_EQ(fast.index, plain.index);
+        ASSERT_NEAR(fast.variance, plain.variance, 1e-9);
     }
 }
 
