@@ -69,9 +69,9 @@ bool AreAlike(const unsigned char* a, const unsigned char* b, std::size_t count)
 }
 
 // Whether nothing around (x, y) comes near the pixel.
+template <std::size_t samples>
 bool IsStrange(const unsigned char* pixel, const COCRImage& page, std::uint32_t x, std::uint32_t y,
                int tolerance) {
-    const std::size_t samples = page.bitsPerPixel / 8;
     const std::size_t left = x > 0 ? x - 1 : 0, right = std::min(x + 2, page.width);
     CColorRange range;
     for (std::uint32_t row = y > 0 ? y - 1 : 0; row < std::min(y + 2, page.height); ++row) {
@@ -83,45 +83,65 @@ bool IsStrange(const unsigned char* pixel, const COCRImage& page, std::uint32_t 
             }
     }
     for (std::size_t i = 0; i < samples; ++i)
-        if (pixel[i] < range.darkest[i] - tolerance || pixel[i] > range.brightest[i] + tolerance)
-            return true;
+        if (pixel[i] < range.darkest[i] - tolerance || pixel[i] > range.brightest[i] + tolerance) return true;
     return false;
 }
 
-COCRImage Draw(const COCRImage& page, const CPageLayers& layers) {
-    COCRImage drawn(page.width, page.height, page.bitsPerPixel);
-    const std::size_t samples = page.bitsPerPixel / 8;
-    CLayerRows foreground(layers.foreground, page), background(layers.background, page);
-    for (std::uint32_t y = 0; y < page.height; ++y) {
-        unsigned char* const row = drawn.GetRow(y);
-        PutTogether(row, layers.mask.GetRow(y), foreground.Read(y), background.Read(y), page);
-        for (const auto& [place, pixels] : layers.pictures)
-            if (std::cmp_greater_equal(y, place.top) && std::cmp_less(y, place.bottom))
-                std::copy_n(page.GetRow(y) + static_cast<std::size_t>(place.left) * samples,
-                            pixels.GetRowSize(), row + static_cast<std::size_t>(place.left) * samples);
+// What readers will see, a few rows at a time.
+class CDrawnPage {
+public:
+    CDrawnPage(const COCRImage& page, const CPageLayers& layers)
+        : m_page(page), m_layers(layers), m_foreground(layers.foreground, page),
+          m_background(layers.background, page) {}
+
+    // Those from `top` up to `bottom`.
+    [[nodiscard]] COCRImage Draw(std::uint32_t top, std::uint32_t bottom) {
+        COCRImage drawn(m_page.width, bottom - top, m_page.bitsPerPixel);
+        const std::size_t samples = m_page.bitsPerPixel / 8;
+        for (std::uint32_t y = top; y < bottom; ++y) {
+            unsigned char* const row = drawn.GetRow(y - top);
+            PutTogether(row, m_layers.mask.GetRow(y), m_foreground.Read(y), m_background.Read(y), m_page);
+            for (const auto& [place, pixels] : m_layers.pictures)
+                if (std::cmp_greater_equal(y, place.top) && std::cmp_less(y, place.bottom))
+                    std::copy_n(m_page.GetRow(y) + static_cast<std::size_t>(place.left) * samples,
+                                pixels.GetRowSize(), row + static_cast<std::size_t>(place.left) * samples);
+        }
+        return drawn;
     }
-    return drawn;
-}
+
+private:
+    const COCRImage& m_page;
+    const CPageLayers& m_layers;
+    CLayerRows m_foreground, m_background;
+};
 
 // How many pixels have changed in each tile, up to 255. The edges of letters may move a little: what stands
 // next to a pixel is no difference. But thin strokes, which have paper next to every pixel, mustn't vanish.
-CByteImage CountChanges(const COCRImage& page, const COCRImage& drawn) {
+template <std::size_t samples>
+CByteImage CountChanges(const COCRImage& page, const CPageLayers& layers) {
     CByteImage changes(static_cast<int>((page.width + kTileSize - 1) / kTileSize),
                        static_cast<int>((page.height + kTileSize - 1) / kTileSize));
-    const std::size_t samples = page.bitsPerPixel / 8;
-    for (std::uint32_t y = 0; y < page.height; ++y)
-        for (std::uint32_t left = 0; left < page.width; left += kTileSize) {
-            const std::uint32_t right = std::min(left + kTileSize, page.width);
-            const unsigned char* before = page.GetRow(y) + left * samples;
-            const unsigned char* after = drawn.GetRow(y) + left * samples;
-            if (AreAlike(before, after, (right - left) * samples)) continue;
-            std::uint8_t& count =
-                changes.At(static_cast<int>(left / kTileSize), static_cast<int>(y / kTileSize));
-            for (std::uint32_t x = left; x < right && count < 255; ++x, before += samples, after += samples)
-                if (!AreAlike(before, after, samples) && (IsStrange(after, page, x, y, kTolerance) ||
-                                                          IsStrange(before, drawn, x, y, kLostTolerance)))
-                    ++count;
-        }
+    CDrawnPage drawnPage(page, layers);
+    for (std::uint32_t top = 0; top < page.height; top += kTileSize) {
+        const std::uint32_t bottom = std::min(top + kTileSize, page.height);
+        const std::uint32_t first = top > 0 ? top - 1 : 0; // with the rows around them
+        const COCRImage drawn = drawnPage.Draw(first, std::min(bottom + 1, page.height));
+        for (std::uint32_t y = top; y < bottom; ++y)
+            for (std::uint32_t left = 0; left < page.width; left += kTileSize) {
+                const std::uint32_t right = std::min(left + kTileSize, page.width);
+                const unsigned char* before = page.GetRow(y) + left * samples;
+                const unsigned char* after = drawn.GetRow(y - first) + left * samples;
+                if (AreAlike(before, after, (right - left) * samples)) continue;
+                std::uint8_t& count =
+                    changes.At(static_cast<int>(left / kTileSize), static_cast<int>(top / kTileSize));
+                for (std::uint32_t x = left; x < right && count < 255;
+                     ++x, before += samples, after += samples)
+                    if (!AreAlike(before, after, samples) &&
+                        (IsStrange<samples>(after, page, x, y, kTolerance) ||
+                         IsStrange<samples>(before, drawn, x, y - first, kLostTolerance)))
+                        ++count;
+            }
+    }
     return changes;
 }
 
@@ -149,7 +169,8 @@ CByteImage MarkDamage(const CByteImage& changes) {
 
 std::vector<CRegion> FindDamage(const COCRImage& page, const CPageLayers& layers) {
     const auto width = static_cast<std::int32_t>(page.width), height = static_cast<std::int32_t>(page.height);
-    std::vector<CRegion> regions = ExtractRegions(MarkDamage(CountChanges(page, Draw(page, layers))));
+    std::vector<CRegion> regions = ExtractRegions(
+        MarkDamage(page.bitsPerPixel == 24 ? CountChanges<3>(page, layers) : CountChanges<1>(page, layers)));
     double area = 0;
     for (CRegion& region : regions) {
         const auto size = static_cast<std::int32_t>(kTileSize);

@@ -14,7 +14,7 @@ constexpr std::uint32_t kBlockSize = 16; // pixels of a layer that share a colou
 
 using SGeometry = CResampleFilter::SGeometry;
 
-COCRImage MakeLayer(const BSE::CByteStreamPtr& page, const CSegmentationInfo& info,
+COCRImage MakeLayer(const BSE::CObjectPtr<BSE::CBufferStream>& page, const CSegmentationInfo& info,
                     const CSegmentationInfo::CLayer& pixels, const SGeometry& geometry) {
     BSE::CByteStreamPtr rows = BSE::MakeObject<CSegmentationFilter>(page, info, pixels);
     if (geometry.IsReduced()) rows = BSE::MakeObject<CResampleFilter>(rows, geometry);

@@ -17,10 +17,11 @@ std::uint32_t Reduce(std::uint32_t size, std::uint32_t sixteenths) {
 
 } // namespace
 
-CSegmentationFilter::CSegmentationFilter(BSE::CByteStreamPtr page, const CSegmentationInfo& info,
+CSegmentationFilter::CSegmentationFilter(BSE::CObjectPtr<BSE::CBufferStream> page,
+                                         const CSegmentationInfo& info,
                                          const CSegmentationInfo::CLayer& layer)
-    : CSampleStream(std::move(page), std::uint64_t{info.width} * info.samplesPerPixel, info.height),
-      m_info(info), m_layer(layer), m_fill(m_rowSize) {}
+    : CSampleStream(page, std::uint64_t{info.width} * info.samplesPerPixel, info.height),
+      m_page(std::move(page)), m_info(info), m_layer(layer), m_fill(m_rowSize) {}
 
 void CSegmentationFilter::PrepareFill() {
     const std::size_t samples = m_info.samplesPerPixel;
@@ -32,24 +33,26 @@ void CSegmentationFilter::PrepareFill() {
     }
 }
 
-// Most bytes stand for eight pixels of the same kind.
+// Most bytes stand for eight pixels of the same kind, and are like the next ones.
 bool CSegmentationFilter::ReadRow(unsigned char* to) {
-    if (m_input->ReadAll(to, m_rowSize) != m_rowSize) return false;
+    const std::uint64_t start = GetRow() * m_rowSize;
+    if (m_page->GetBuffer().size() < start + m_rowSize) return false;
     if (GetRow() % m_info.blockSize == 0) PrepareFill();
-    const std::size_t samples = m_info.samplesPerPixel;
-    const unsigned char* own = m_layer.pixels.GetRow(GetRow());
-    for (std::uint32_t x = 0; x < m_info.width; x += 8, ++own) {
-        const auto holes = static_cast<unsigned char>(~*own);
-        if (holes == 0) continue;
-        const std::uint32_t count = std::min(m_info.width - x, 8u);
-        const std::size_t position = x * samples;
-        if (holes == 0xFF) {
-            std::memcpy(to + position, &m_fill[position], count * samples);
+    const unsigned char* const page = m_page->GetBuffer().data() + start;
+    const unsigned char* const own = m_layer.pixels.GetRow(GetRow());
+    const std::size_t samples = m_info.samplesPerPixel, size = m_layer.pixels.GetRowSize();
+    for (std::size_t i = 0, end = 0; i < size; i = end) {
+        const unsigned char kind = own[i];
+        end = i + 1;
+        if (kind == 0 || kind == 0xFF) {
+            while (end < size && own[end] == kind) ++end;
+            const std::size_t first = i * 8 * samples, last = std::min(end * 8 * samples, m_rowSize);
+            std::memcpy(to + first, (kind == 0 ? m_fill.data() : page) + first, last - first);
             continue;
         }
-        for (std::uint32_t i = 0; i < count; ++i)
-            if (holes >> (7 - i) & 1)
-                std::copy_n(&m_fill[position + i * samples], samples, to + position + i * samples);
+        for (std::size_t x = i * 8; x < std::min<std::size_t>(end * 8, m_info.width); ++x)
+            std::copy_n(((kind >> (7 - x % 8) & 1) != 0 ? page : m_fill.data()) + x * samples, samples,
+                        to + x * samples);
     }
     return true;
 }
@@ -97,10 +100,11 @@ bool CResampleFilter::ReadRow(unsigned char* to) {
     const std::uint32_t samples = geometry.samplesPerPixel;
     for (std::uint32_t x = 0, first = 0; x < geometry.width; ++x) {
         const std::uint32_t end = GetStart(x + 1, geometry.width, geometry.sourceWidth);
+        const std::uint64_t count = std::uint64_t{end - first} * rows;
         for (std::uint32_t sample = 0; sample < samples; ++sample) {
             std::uint64_t sum = 0;
             for (std::uint32_t i = first; i < end; ++i) sum += m_sums[std::size_t{i} * samples + sample];
-            const std::uint64_t mean = sum / (std::uint64_t{end - first} * rows);
+            const std::uint64_t mean = sum / count;
             BSE::WriteSample(to, std::uint64_t{x} * samples + sample, bits, static_cast<std::uint32_t>(mean));
         }
         first = end;

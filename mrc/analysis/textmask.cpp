@@ -17,28 +17,9 @@ constexpr double kNoiseFactor = 5;
 constexpr int kFillPasses = 5;
 constexpr int kSmoothingRadius = 4;
 
-// The brightness of a page's pixels, for a row of blocks at a time.
-class CGrayBands {
-public:
-    explicit CGrayBands(const COCRImage& page) : m_page(page) {
-        if (page.bitsPerPixel == 24) m_band.resize(std::size_t{page.width} * kBlockSize);
-    }
-
-    // Its rows follow each other without gaps; the last band may have fewer than the others.
-    const std::uint8_t* Read(int band) {
-        const std::size_t top = static_cast<std::size_t>(band) * kBlockSize;
-        const std::uint8_t* from = m_page.GetRow(top);
-        if (m_page.bitsPerPixel == 8) return from;
-        const std::size_t rows = std::min<std::size_t>(kBlockSize, m_page.height - top);
-        for (std::size_t i = 0; i < rows * m_page.width; ++i, from += 3)
-            m_band[i] = ComputeLuma(from[0], from[1], from[2]);
-        return m_band.data();
-    }
-
-private:
-    const COCRImage& m_page;
-    std::vector<std::uint8_t> m_band;
-};
+int GetGray(const COCRImage& page, const unsigned char* pixel) {
+    return page.bitsPerPixel == 24 ? ComputeLuma(pixel[0], pixel[1], pixel[2]) : *pixel;
+}
 
 // Half way between the darkest and the lightest value of each channel.
 std::uint8_t ComputeGlobalThreshold(const COCRImage& page) {
@@ -49,10 +30,26 @@ std::uint8_t ComputeGlobalThreshold(const COCRImage& page) {
     return page.bitsPerPixel == 24 ? ComputeLuma(middle[0], middle[1], middle[2]) : middle[0];
 }
 
-CBlockValues ReadBlock(const std::uint8_t* from, std::size_t rowSize) {
+// What is known about each block.
+struct CBlocks {
+    CByteImage thresholds, darkest, lightest;
+
+    explicit CBlocks(const COCRImage& page)
+        : thresholds(static_cast<int>((page.width + kBlockSize - 1) / kBlockSize),
+                     static_cast<int>((page.height + kBlockSize - 1) / kBlockSize)),
+          darkest(thresholds), lightest(thresholds) {}
+};
+
+CBlockValues ReadBlock(const COCRImage& page, int column, int row) {
     CBlockValues values;
-    for (std::size_t y = 0; y < kBlockSize; ++y)
-        std::copy_n(from + y * rowSize, kBlockSize, values.begin() + y * kBlockSize);
+    const std::size_t samples = page.bitsPerPixel / 8;
+    auto to = values.begin();
+    for (std::size_t y = 0; y < kBlockSize; ++y) {
+        const unsigned char* from = page.GetRow(static_cast<std::size_t>(row) * kBlockSize + y) +
+                                    static_cast<std::size_t>(column) * kBlockSize * samples;
+        for (std::size_t x = 0; x < kBlockSize; ++x, from += samples)
+            *to++ = static_cast<std::uint8_t>(GetGray(page, from));
+    }
     return values;
 }
 
@@ -81,23 +78,24 @@ double ComputeNeededVariance(std::vector<double> variances) {
 
 // Thresholds of the blocks that have two tones, and 0 for the others. The last block of each row and column
 // may be cut and has none.
-CByteImage ComputeBlockThresholds(CGrayBands& gray, const COCRImage& page) {
-    CByteImage map(static_cast<int>((page.width + kBlockSize - 1) / kBlockSize),
-                   static_cast<int>((page.height + kBlockSize - 1) / kBlockSize));
+void MeasureBlocks(CBlocks& blocks, const COCRImage& page) {
+    CByteImage& map = blocks.thresholds;
     std::vector<double> variances(map.GetBytes().size());
-    for (int y = 0; y < map.GetHeight() - 1; ++y) {
-        const std::uint8_t* const band = gray.Read(y);
+    for (int y = 0; y < map.GetHeight() - 1; ++y)
         for (int x = 0; x < map.GetWidth() - 1; ++x) {
-            const CBlockValues values = ReadBlock(band + x * kBlockSize, page.width);
+            const CBlockValues values = ReadBlock(page, x, y);
+            std::uint8_t darkest = 255, lightest = 0;
+            for (const std::uint8_t value : values) darkest = value < darkest ? value : darkest;
+            for (const std::uint8_t value : values) lightest = value > lightest ? value : lightest;
+            blocks.darkest.At(x, y) = darkest;
+            blocks.lightest.At(x, y) = lightest;
             double& variance = variances[static_cast<std::size_t>(y) * map.GetWidth() + x];
             variance = ComputeVariance(values);
             if (variance > kLeastNeededVariance) map.At(x, y) = ComputeThreshold(values);
         }
-    }
     const double needed = ComputeNeededVariance(variances);
     for (std::size_t i = 0; i < variances.size(); ++i)
         if (variances[i] <= needed) map.GetBytes()[i] = 0;
-    return map;
 }
 
 // Lets thresholds grow by a block in each direction into those that have none.
@@ -143,44 +141,47 @@ void Smooth(CByteImage& map) {
                 static_cast<std::uint8_t>(sums[static_cast<std::size_t>(y) * map.GetWidth() + x] / 255);
 }
 
-CByteImage ComputeThresholds(const COCRImage& page, CGrayBands& gray) {
-    CByteImage map = ComputeBlockThresholds(gray, page);
+void FillThresholds(CByteImage& map, const COCRImage& page) {
     for (int pass = 0; pass < kFillPasses; ++pass) GrowThresholds(map);
     FillBorders(map);
     if (std::ranges::find(map.GetBytes(), 0) != map.GetBytes().end())
         std::ranges::replace(map.GetBytes(), 0, ComputeGlobalThreshold(page));
     Smooth(map);
-    return map;
 }
 
 // A block is as wide as a byte of the mask.
-void FillMaskRow(const std::uint8_t* from, std::span<const std::uint8_t> limits, std::size_t width,
-                 unsigned char* to) {
-    for (const std::uint8_t limit : limits) {
-        const std::size_t count = std::min<std::size_t>(width, kBlockSize);
-        unsigned bits = 0;
-        for (std::size_t i = 0; i < count; ++i) bits |= unsigned{from[i] >= limit} << (kBlockSize - 1 - i);
-        *to++ = static_cast<unsigned char>(bits);
-        from += count;
-        width -= count;
+void FillMaskBlock(COCRImage& mask, const COCRImage& page, std::size_t column, std::size_t row, int limit) {
+    const std::size_t samples = page.bitsPerPixel / 8, left = column * kBlockSize;
+    const std::size_t count = std::min<std::size_t>(kBlockSize, page.width - left);
+    const std::size_t bottom = std::min<std::size_t>((row + 1) * kBlockSize, page.height);
+    for (std::size_t y = row * kBlockSize; y < bottom; ++y) {
+        const unsigned char* from = page.GetRow(y) + left * samples;
+        int bits = 0;
+        for (std::size_t x = 0; x < count; ++x, from += samples)
+            bits |= (GetGray(page, from) >= limit) << (kBlockSize - 1 - x);
+        mask.GetRow(y)[column] = static_cast<unsigned char>(bits);
     }
 }
 
 } // namespace
 
 COCRImage ComputeMask(const COCRImage& page) {
-    CGrayBands gray(page);
-    const CByteImage thresholds = ComputeThresholds(page, gray);
+    CBlocks blocks(page);
+    MeasureBlocks(blocks, page);
+    FillThresholds(blocks.thresholds, page);
     COCRImage mask(page.width, page.height, 1);
-    for (int band = 0; band < thresholds.GetHeight(); ++band) {
-        const std::uint8_t* from = gray.Read(band);
-        const auto limits = thresholds.GetRow(band);
-        const std::size_t top = static_cast<std::size_t>(band) * kBlockSize;
-        for (std::size_t y = top; y < std::min<std::size_t>(top + kBlockSize, page.height); ++y) {
-            FillMaskRow(from, limits, page.width, mask.GetRow(y));
-            from += page.width;
+    const int right = blocks.thresholds.GetWidth() - 1, bottom = blocks.thresholds.GetHeight() - 1;
+    for (int y = 0; y <= bottom; ++y)
+        for (int x = 0; x <= right; ++x) {
+            const std::uint8_t limit = blocks.thresholds.At(x, y);
+            const auto column = static_cast<std::size_t>(x), row = static_cast<std::size_t>(y);
+            const bool isMeasured = x < right && y < bottom;
+            if (isMeasured && blocks.lightest.At(x, y) < limit) continue;
+            if (isMeasured && blocks.darkest.At(x, y) >= limit)
+                for (std::size_t i = 0; i < kBlockSize; ++i) mask.GetRow(row * kBlockSize + i)[column] = 0xFF;
+            else
+                FillMaskBlock(mask, page, column, row, limit);
         }
-    }
     return mask;
 }
 
