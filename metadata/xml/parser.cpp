@@ -16,6 +16,9 @@ namespace {
 
 // Metadata nest some ten levels deep. The code that walks documents calls itself for each.
 constexpr int kDeepest = 256;
+// Only long histories of edited pictures come near these, while a megabyte can unpack to a gigabyte.
+constexpr std::size_t kMostText = std::size_t{1} << 27; // in bytes
+constexpr std::size_t kMostNodes = std::size_t{1} << 20;
 
 std::string_view ToView(const xmlChar* text) {
     return text ? std::string_view(reinterpret_cast<const char*>(text)) : std::string_view();
@@ -96,6 +99,8 @@ private:
 
     CDocument& m_document;
     BSE::IByteStream& m_input;
+    std::size_t m_textRead = 0;
+    std::size_t m_nodeCount = 0; // with attributes and declarations
     CAttributeCounter m_attributes;
     CElement* m_element = nullptr; // the one being read
     int m_depth = 0;
@@ -170,8 +175,10 @@ xmlSAXHandler CParser::MakeHandler() {
 int CParser::Read(char* to, int size) {
     const auto count = static_cast<std::size_t>(
         m_input.Read(reinterpret_cast<unsigned char*>(to), static_cast<std::uint64_t>(size)));
-    if (m_attributes.Pass({to, count})) return static_cast<int>(count);
-    Refuse("An element has too many attributes");
+    m_textRead += count;
+    const bool isTooLong = m_textRead > kMostText || m_nodeCount > kMostNodes;
+    if (!isTooLong && m_attributes.Pass({to, count})) return static_cast<int>(count);
+    Refuse(isTooLong ? "The text is too long" : "An element has too many attributes");
     return -1;
 }
 
@@ -181,6 +188,7 @@ void CParser::StartElement(std::string_view localName, std::string_view prefix, 
         Stop("Elements are nested too deeply");
         return;
     }
+    m_nodeCount += 1 + declarations.size() / 2 + attributes.size() / 5;
     // Without a declaration a prefix is part of the name.
     const auto nameOf = [](std::string_view name, std::string_view before, std::string_view in) {
         return before.empty() || !in.empty() ? std::string(name)
@@ -214,6 +222,7 @@ void CParser::AddText(std::string_view text) {
 }
 
 void CParser::AddInstruction(std::string_view target, std::string_view data) {
+    ++m_nodeCount;
     auto& siblings = m_element ? m_element->m_children : m_document.m_children;
     siblings.push_back(std::make_unique<CProcessingInstruction>(m_document, m_element, target, data));
 }

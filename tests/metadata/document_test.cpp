@@ -68,3 +68,13 @@ TEST(XmlDocument, ReportsWhereSomethingIsWrong) {
     EXPECT_EQ(children[1]->GetPath(), "/r/other");
     EXPECT_EQ(children[2]->GetAttributes()[0]->GetPath(), "/r/item[2]/@b");
 }
+
+// Some megabytes could fill the memory with a tree of tiny elements.
+TEST(XmlDocument, RefusesMoreThanMetadataEverHold) {
+    std::string text = "<r>";
+    for (int i = 0; i < 300000; ++i) text += "<a b='' c='' d=''/>";
+    CErrorRecorder reports;
+    CDocument document(&reports);
+    EXPECT_FALSE(Parse(document, text + "</r>"));
+    EXPECT_FALSE(reports.codes.empty());
+}
