@@ -182,7 +182,7 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
 
     TIFF::CInternalEngine engine;
     if (options.mrcRecognizePictures) engine.SetParameters("RecognizePictures=true;");
-    if (!engine.SetPage(*page) || !engine.Recognize()) return Fail("MRC failed.");
+    if (!engine.SetPage(*page) || !engine.Recognize()) return Fail("Picture recognization failed.");
     for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
         const std::vector<TIFF::CRegion>& pictures = engine.GetResult().pictures;
         if (TIFF::IsMostlyPicture(pictures, *page)) return CodeWhole(*page, coder, options);
@@ -197,7 +197,7 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
         }
         return AddMaskAndPictures(std::move(*layers), split, coder, options);
     }
-    return std::nullopt;
+    return CodeWhole(*page, coder, options);
 }
 
 } // namespace PDF

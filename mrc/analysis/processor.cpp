@@ -42,6 +42,7 @@ bool CDocumentOCRProcessor::ProcessPage(CPage& to, CPage& from) {
     try {
         std::optional<COCRImage> page = ReadRaster(from);
         if (!page) return Fail("Couldn't read from samples.");
+        if (m_options.isVerbose) std::printf(" - recognizing page %d.\n", m_pageCount);
         isWritten = Recognize(*page, from.format) && WritePage(to, from, std::move(*page));
     } catch (const std::bad_alloc&) {
         Fail("Failed to allocate memory for OCR.");

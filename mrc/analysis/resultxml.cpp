@@ -259,11 +259,19 @@ bool CheckVersion(const XML::CElement& element) {
     return Fail("Error parsing version: Invalid value '%s'.", *value);
 }
 
-// The first of its name; further ones don't count.
-const XML::CElement* FindChild(const XML::CElement& element, std::string_view name) {
-    for (const XML::CElement* child : element.GetChildElements())
-        if (child->Is(element.GetNamespace(), name)) return child;
-    return nullptr;
+// Further ones don't count.
+const XML::CElement* FindOnlyChild(const XML::CElement& element, std::string_view name,
+                                   const char* complaint) {
+    const XML::CElement* found = nullptr;
+    for (const XML::CElement* child : element.GetChildElements()) {
+        if (!child->Is(element.GetNamespace(), name)) continue;
+        if (found) {
+            Fail(complaint);
+            break;
+        }
+        found = child;
+    }
+    return found;
 }
 
 bool ReadMatrix(const XML::CElement& element, BSE::CTransformMatrix& matrix) {
@@ -318,7 +326,8 @@ bool ReadSkew(const XML::CElement& element, CPageDescription& content) {
         content.orientation = 270;
         break;
     default:
-        return Fail("Error parsing transform: invalid orientation.");
+        return Fail("Error parsing transform: invalid orientation '%s'.",
+                    std::to_string(matrix.GetOrientation()));
     }
     const double turned = matrix.GetRotationAngle() - content.orientation * std::numbers::pi / 180;
     content.skew = -std::remainder(turned, 2 * std::numbers::pi);
@@ -328,7 +337,8 @@ bool ReadSkew(const XML::CElement& element, CPageDescription& content) {
 bool COcrXmlParser::ReadRoot(const XML::CElement& root) {
     if (root.GetLocalName() == "page") return ReadPage(root);
     if (root.GetLocalName() != "document") return false;
-    const XML::CElement* page = FindChild(root, "page");
+    const XML::CElement* page =
+        FindOnlyChild(root, "page", "More than one <page> found in <document> element.");
     if (!page) return Fail("Error parsing document: No <page> element found in <document> element.");
     return CheckVersion(root) && ReadPage(*page);
 }
@@ -336,7 +346,8 @@ bool COcrXmlParser::ReadRoot(const XML::CElement& root) {
 bool COcrXmlParser::ReadPage(const XML::CElement& element) {
     if (!CheckVersion(element)) return false;
     m_page.description = ReadDescription(element);
-    const XML::CElement* content = FindChild(element, "page-content");
+    const XML::CElement* content = FindOnlyChild(
+        element, "page-content", "More than one <page-content> element found in <page> element.");
     return content ? ReadContent(*content)
                    : Fail("Error parsing page: No <page-content> element found in <page> element.");
 }
