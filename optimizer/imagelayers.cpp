@@ -24,6 +24,9 @@ namespace {
 constexpr std::int32_t kLargestStamp = 64;   // pixels each way
 constexpr double kLargestDistortion = 0.001; // between the two resolutions of a page
 
+// At lower ones JPEG, where it stands in for JPEG 2000, tints the paper.
+constexpr std::int32_t kLeastSubstituteQuality = 50;
+
 constexpr int kMostAttempts = 3; // to split a page without damage
 
 constexpr std::uint64_t kNoLimit = std::numeric_limits<std::uint64_t>::max();
@@ -83,8 +86,9 @@ private:
         CImage image(object, m_colorSpaces);
         image.SetData(samples);
         CImageCodings codings = m_codings;
-        codings.allowed = (m_codings.allowed & wanted) != 0 ? wanted : substitute;
-        codings.quality = quality;
+        const bool isPossible = (m_codings.allowed & wanted) != 0;
+        codings.allowed = isPossible ? wanted : substitute;
+        codings.quality = isPossible ? quality : std::max(quality, kLeastSubstituteQuality);
         std::optional<CCodedImage> data = EncodeSmallest(image, codings, kNoLimit);
         if (!data) return std::nullopt;
         EnterCoding(image, *data);

@@ -1,3 +1,4 @@
+#include "pdf/images/image.h"
 #include "tests/optimizer/savedpages.h"
 #include "tests/pdf/images/pictures.h"
 
@@ -95,6 +96,31 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
         const CObjectPtr foreground = saved.GetPage(1)["Resources"]["XObject"]["X"];
         EXPECT_EQ(foreground["Mask"].IsStream(), drawn > Count(content, " Do"));
     }
+}
+
+// PDF/A-1 has JPEG in place of JPEG 2000.
+TEST(ImageLayers, PaperKeepsItsColourInArchives) {
+    const std::string metadata = SpellStream(
+        "/Type/Metadata/Subtype/XML",
+        "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
+        "xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='1' pdfaid:conformance='B'/></rdf:RDF>");
+    const int paper[] = {246, 243, 232};
+    std::string scan = MakeScan(3);
+    for (std::size_t i = 0; i < scan.size(); ++i)
+        if (scan[i] == static_cast<char>(240)) scan[i] = static_cast<char>(paper[i % 3]);
+    CSaved saved(
+        {kPage}, {SpellStream("", kContent), MakeImage("/ColorSpace/DeviceRGB", scan), metadata},
+        [](COptions& options) { options.SetProfile(4); }, "/Metadata 6 0 R");
+    int backgrounds = 0;
+    for (const auto& [name, object] : Entries(saved.GetPage(1)["Resources"]["XObject"])) {
+        if (object["Mask"] || object["Width"].GetInteger() > 100) continue; // foreground and photograph
+        ++backgrounds;
+        const std::string samples =
+            ReadText(CImage(object, saved.GetDocument().GetColorSpaces()).GetSampleStream());
+        for (std::size_t i = 0; i < 3; ++i)
+            EXPECT_NEAR(static_cast<unsigned char>(samples.at(i)), paper[i], 4);
+    }
+    EXPECT_EQ(backgrounds, 1);
 }
 
 // What is known about the images of one save must not reach the next.
