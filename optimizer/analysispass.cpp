@@ -85,6 +85,8 @@ void CAnalysisPass::AnalyzeAppearances(const CAnnotation& annotation, CContentPl
     // Icons that viewers put into the appearances of buttons.
     for (const char* icon : {"I", "RI", "IX"})
         AnalyzeAppearance(annotation, annotation.GetObject()["MK"][icon], place);
+    // Takes the place of what will be redacted.
+    AnalyzeAppearance(annotation, annotation.GetObject()["RO"], place);
 }
 
 // Scripts make pages of these. Until then they belong to no page, and are copied as they are.

@@ -184,6 +184,7 @@ TEST(Analysis, KeepsWhatAnnotationsNeed) {
     };
     for (const auto& [annotation, strip, usedOfA, usedOfB] : {
              Case{"/Subtype/Stamp/AP<</R 15 0 R>>", 0, "all", "b"},
+             Case{"/Subtype/Redact/RO 15 0 R", 0, "all", "b"},
              Case{"/Subtype/Stamp/F 2/AP<</D<</a<<>>/b 15 0 R>>>>", 0, "all", "b"},
              Case{"/Subtype/Stamp/Rect[0 0 9 9]/AP<</N 8 0 R/R 15 0 R>>", eStripAnnots | eStripForms, "none",
                   "b"},
