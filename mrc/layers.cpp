@@ -1,9 +1,9 @@
 #include "mrc/layers.h"
 
-#include "base/streams/memory.h"
 #include "mrc/pictures.h"
 #include "mrc/segmentation.h"
 
+#include <future>
 #include <ranges>
 #include <utility>
 
@@ -14,12 +14,11 @@ constexpr std::uint32_t kBlockSize = 16; // pixels of a layer that share a colou
 
 using SGeometry = CResampleFilter::SGeometry;
 
-COCRImage MakeLayer(const BSE::CObjectPtr<BSE::CBufferStream>& page, const CSegmentationInfo& info,
+COCRImage MakeLayer(const COCRImage& page, const CSegmentationInfo& info,
                     const CSegmentationInfo::CLayer& pixels, const SGeometry& geometry) {
     BSE::CByteStreamPtr rows = BSE::MakeObject<CSegmentationFilter>(page, info, pixels);
     if (geometry.IsReduced()) rows = BSE::MakeObject<CResampleFilter>(rows, geometry);
     COCRImage layer(geometry.width, geometry.height, info.samplesPerPixel * 8);
-    rows->Rewind();
     rows->ReadAll(layer.pixels.data(), layer.pixels.size());
     return layer;
 }
@@ -37,11 +36,10 @@ CPageLayers SplitPage(COCRImage& page, CPageParts parts, const SGeometry& geomet
     layers.mask = parts.mask ? std::move(*parts.mask) : CreateMask(page, maskThreshold);
 
     const CSegmentationInfo info = Segment(page, layers.mask, blockSize);
-    const auto samples = BSE::MakeObject<BSE::CBufferStream>();
-    samples->GetBuffer().swap(page.pixels);
-    layers.foreground = MakeLayer(samples, info, info.foreground, geometry);
-    layers.background = MakeLayer(samples, info, info.background, geometry);
-    samples->GetBuffer().swap(page.pixels);
+    auto foreground =
+        std::async([&] { return MakeLayer(page, info, info.foreground, geometry); }); // at the same time
+    layers.background = MakeLayer(page, info, info.background, geometry);
+    layers.foreground = foreground.get();
 
     for (const auto& [place, pixels] : layers.pictures | std::views::reverse) PutBack(page, pixels, place);
     return layers;

@@ -1,5 +1,7 @@
 #include "mrc/pixelfilters.h"
 
+#include "base/streams/memory.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -17,11 +19,10 @@ std::uint32_t Reduce(std::uint32_t size, std::uint32_t sixteenths) {
 
 } // namespace
 
-CSegmentationFilter::CSegmentationFilter(BSE::CObjectPtr<BSE::CBufferStream> page,
-                                         const CSegmentationInfo& info,
+CSegmentationFilter::CSegmentationFilter(const COCRImage& page, const CSegmentationInfo& info,
                                          const CSegmentationInfo::CLayer& layer)
-    : CSampleStream(page, std::uint64_t{info.width} * info.samplesPerPixel, info.height),
-      m_page(std::move(page)), m_info(info), m_layer(layer), m_fill(m_rowSize) {}
+    : CSampleStream(BSE::MakeObject<BSE::CBufferStream>(), page.GetRowSize(), page.height), m_page(page),
+      m_info(info), m_layer(layer), m_fill(m_rowSize) {}
 
 void CSegmentationFilter::PrepareFill() {
     const std::size_t samples = m_info.samplesPerPixel;
@@ -35,10 +36,8 @@ void CSegmentationFilter::PrepareFill() {
 
 // Most bytes stand for eight pixels of the same kind, and are like the next ones.
 bool CSegmentationFilter::ReadRow(unsigned char* to) {
-    const std::uint64_t start = GetRow() * m_rowSize;
-    if (m_page->GetBuffer().size() < start + m_rowSize) return false;
     if (GetRow() % m_info.blockSize == 0) PrepareFill();
-    const unsigned char* const page = m_page->GetBuffer().data() + start;
+    const unsigned char* const page = m_page.GetRow(GetRow());
     const unsigned char* const own = m_layer.pixels.GetRow(GetRow());
     const std::size_t samples = m_info.samplesPerPixel, size = m_layer.pixels.GetRowSize();
     for (std::size_t i = 0, end = 0; i < size; i = end) {

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "base/filters/rows.h"
-#include "base/streams/memory.h"
 #include "imaging/tiff/image.h"
 #include "mrc/segmentation.h"
 
@@ -12,11 +11,11 @@
 
 namespace TIFF {
 
-// One layer at the page's size, whose samples are read in place. Segmentation and layer must outlive the
+// One layer at the page's size, read from the page in place. Page, segmentation and layer must outlive the
 // filter.
 class CSegmentationFilter final : public BSE::CSampleStream {
 public:
-    CSegmentationFilter(BSE::CObjectPtr<BSE::CBufferStream> page, const CSegmentationInfo& info,
+    CSegmentationFilter(const COCRImage& page, const CSegmentationInfo& info,
                         const CSegmentationInfo::CLayer& layer);
 
 protected:
@@ -25,7 +24,7 @@ protected:
 private:
     void PrepareFill();
 
-    BSE::CObjectPtr<BSE::CBufferStream> m_page;
+    const COCRImage& m_page;
     const CSegmentationInfo& m_info;
     const CSegmentationInfo::CLayer& m_layer;
     std::vector<unsigned char> m_fill; // a row of the colours of the present blocks

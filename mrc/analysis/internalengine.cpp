@@ -7,6 +7,7 @@
 #include "mrc/analysis/textmask.h"
 
 #include <algorithm>
+#include <future>
 #include <utility>
 
 namespace TIFF {
@@ -63,17 +64,20 @@ bool CInternalEngine::Recognize() {
         m_result.isBlank = true;
         return true;
     }
-    if (m_findsPictures && page->bitsPerPixel >= 8) {
-        AddPictures(FindPictureRegions(*page));
+    const bool isMaskable = page->bitsPerPixel >= 8;
+    std::future<COCRImage> mask; // takes as long as the search for pictures
+    if (isMaskable && !m_makesNoMask) mask = std::async([page] { return ComputeMask(*page); });
+    if (m_findsPictures && isMaskable) {
+        if (page->bitsPerPixel == 24) AddPictures(FindPictureRegions(*page));
         // These have texture; the rest of a photograph would fall apart in the layers.
         AddPictures(FindSolidRegions(*page));
     }
     if (m_makesNoMask) return true;
-    if (page->bitsPerPixel < 8) {
+    if (!isMaskable) {
         BSE::Trace(BSE::TraceSeverity::Information, kComponent, "Couldn't compute mask.\n");
         return false;
     }
-    m_mask = ComputeMask(*page);
+    m_mask = mask.get();
     FillRegions(*m_mask, m_result.pictures);
     return true;
 }
