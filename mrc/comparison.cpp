@@ -82,10 +82,12 @@ bool IsStrange(const unsigned char* pixel, const COCRImage& page, std::uint32_t 
                 range.darkest[i] = std::min(range.darkest[i], *from);
                 range.brightest[i] = std::max(range.brightest[i], *from);
             }
+        bool isKnown = true; // mostly after the first row
+        for (std::size_t i = 0; i < samples; ++i)
+            isKnown &= pixel[i] >= range.darkest[i] - tolerance && pixel[i] <= range.brightest[i] + tolerance;
+        if (isKnown) return false;
     }
-    for (std::size_t i = 0; i < samples; ++i)
-        if (pixel[i] < range.darkest[i] - tolerance || pixel[i] > range.brightest[i] + tolerance) return true;
-    return false;
+    return true;
 }
 
 // What readers will see, a few rows at a time.
