@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
-#include <future>
 #include <utility>
 
 namespace TIFF {
@@ -118,14 +117,14 @@ private:
     CLayerRows m_foreground, m_background;
 };
 
-// How many pixels have changed in each tile from row `start` up to `end`, up to 255. The edges of letters may
-// move a little: what stands next to a pixel is no difference. But thin strokes, which have paper next to
-// every pixel, mustn't vanish.
+// How many pixels have changed in each tile, up to 255. The edges of letters may move a little: what stands
+// next to a pixel is no difference. But thin strokes, which have paper next to every pixel, mustn't vanish.
 template <std::size_t samples>
-void CountChanges(CByteImage& changes, const COCRImage& page, const CPageLayers& layers, std::uint32_t start,
-                  std::uint32_t end) {
+CByteImage CountChanges(const COCRImage& page, const CPageLayers& layers) {
+    CByteImage changes(static_cast<int>((page.width + kTileSize - 1) / kTileSize),
+                       static_cast<int>((page.height + kTileSize - 1) / kTileSize));
     CDrawnPage drawnPage(page, layers);
-    for (std::uint32_t top = start; top < end; top += kTileSize) {
+    for (std::uint32_t top = 0; top < page.height; top += kTileSize) {
         const std::uint32_t bottom = std::min(top + kTileSize, page.height);
         const std::uint32_t first = top > 0 ? top - 1 : 0; // with the rows around them
         const COCRImage drawn = drawnPage.Draw(first, std::min(bottom + 1, page.height));
@@ -145,17 +144,6 @@ void CountChanges(CByteImage& changes, const COCRImage& page, const CPageLayers&
                         ++count;
             }
     }
-}
-
-// Both halves of the page at the same time.
-CByteImage CountChanges(const COCRImage& page, const CPageLayers& layers) {
-    CByteImage changes(static_cast<int>((page.width + kTileSize - 1) / kTileSize),
-                       static_cast<int>((page.height + kTileSize - 1) / kTileSize));
-    const auto count = page.bitsPerPixel == 24 ? CountChanges<3> : CountChanges<1>;
-    const std::uint32_t middle = page.height / kTileSize / 2 * kTileSize;
-    auto upper = std::async([&] { count(changes, page, layers, 0, middle); });
-    count(changes, page, layers, middle, page.height);
-    upper.get();
     return changes;
 }
 
@@ -183,7 +171,8 @@ CByteImage MarkDamage(const CByteImage& changes) {
 
 std::vector<CRegion> FindDamage(const COCRImage& page, const CPageLayers& layers) {
     const auto width = static_cast<std::int32_t>(page.width), height = static_cast<std::int32_t>(page.height);
-    std::vector<CRegion> regions = ExtractRegions(MarkDamage(CountChanges(page, layers)));
+    std::vector<CRegion> regions = ExtractRegions(
+        MarkDamage(page.bitsPerPixel == 24 ? CountChanges<3>(page, layers) : CountChanges<1>(page, layers)));
     double area = 0;
     for (CRegion& region : regions) {
         const auto size = static_cast<std::int32_t>(kTileSize);

@@ -3,7 +3,6 @@
 #include "mrc/pictures.h"
 #include "mrc/segmentation.h"
 
-#include <future>
 #include <ranges>
 #include <utility>
 
@@ -36,10 +35,8 @@ CPageLayers SplitPage(COCRImage& page, CPageParts parts, const SGeometry& geomet
     layers.mask = parts.mask ? std::move(*parts.mask) : CreateMask(page, maskThreshold);
 
     const CSegmentationInfo info = Segment(page, layers.mask, blockSize);
-    auto foreground =
-        std::async([&] { return MakeLayer(page, info, info.foreground, geometry); }); // at the same time
+    layers.foreground = MakeLayer(page, info, info.foreground, geometry);
     layers.background = MakeLayer(page, info, info.background, geometry);
-    layers.foreground = foreground.get();
 
     for (const auto& [place, pixels] : layers.pictures | std::views::reverse) PutBack(page, pixels, place);
     return layers;

@@ -7,7 +7,6 @@
 #include "mrc/analysis/textmask.h"
 
 #include <algorithm>
-#include <future>
 #include <utility>
 
 namespace TIFF {
@@ -65,8 +64,6 @@ bool CInternalEngine::Recognize() {
         return true;
     }
     const bool isMaskable = page->bitsPerPixel >= 8;
-    std::future<COCRImage> mask; // takes as long as the search for pictures
-    if (isMaskable && !m_makesNoMask) mask = std::async([page] { return ComputeMask(*page); });
     if (m_findsPictures && isMaskable) {
         if (page->bitsPerPixel == 24) AddPictures(FindPictureRegions(*page));
         // These have texture; the rest of a photograph would fall apart in the layers.
@@ -77,7 +74,7 @@ bool CInternalEngine::Recognize() {
         BSE::Trace(BSE::TraceSeverity::Information, kComponent, "Couldn't compute mask.\n");
         return false;
     }
-    m_mask = mask.get();
+    m_mask = ComputeMask(*page);
     FillRegions(*m_mask, m_result.pictures);
     return true;
 }
