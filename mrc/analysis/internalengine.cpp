@@ -65,7 +65,7 @@ bool CInternalEngine::Recognize() {
     }
     const bool isMaskable = page->bitsPerPixel >= 8;
     if (m_findsPictures && isMaskable) {
-        if (page->bitsPerPixel == 24) AddPictures(FindPictureRegions(*page));
+        AddPictures(FindPictureRegions(*page));
         // These have texture; the rest of a photograph would fall apart in the layers.
         AddPictures(FindSolidRegions(*page));
     }

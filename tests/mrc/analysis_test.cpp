@@ -118,6 +118,28 @@ TEST(Analysis, FindsPhotographsToThePixel) {
     }
 }
 
+// Too small to be found by anything but its texture.
+TEST(Analysis, TheMaskLeavesOutSmallPhotographs) {
+    std::minstd_rand random(7);
+    std::vector<double> texture(20 * 20);
+    for (double& value : texture) value = 60 + static_cast<double>(random() % 120);
+    const auto shade = [&](int x, int y) {
+        const bool isPhoto = x >= 200 && x < 280 && y >= 104 && y < 184;
+        return isPhoto ? texture[static_cast<std::size_t>((y - 104) / 4 * 20 + (x - 200) / 4)] : 245.0;
+    };
+    for (const std::uint32_t bits : {24u, 8u}) {
+        const COCRImage page = DrawPage(400, 300, bits, 0.9, shade);
+        CInternalEngine engine;
+        ASSERT_TRUE(engine.SetParameters("RecognizePictures=true;") && engine.SetPage(page));
+        ASSERT_TRUE(engine.Recognize());
+        EXPECT_EQ(engine.GetResult().pictures.size(), 1u) << bits;
+        int dark = 0;
+        for (int y = 108; y < 180; ++y)
+            for (int x = 204; x < 276; ++x) dark += !GetBit(*engine.GetMask(), x, y);
+        EXPECT_EQ(dark, 0) << bits;
+    }
+}
+
 TEST(Analysis, RegionsThatTouchBecomeOne) {
     // The last one joins the first two, which together reach the third.
     std::vector<CRegion> regions = {
