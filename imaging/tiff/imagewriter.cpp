@@ -5,6 +5,7 @@
 #include "base/filters/jbig2.h"
 #include "base/filters/jpx.h"
 #include "base/filters/lzw.h"
+#include "base/filters/rows.h"
 #include "base/streams/memory.h"
 #include "common/checked.h"
 #include "imaging/tiff/document.h"
@@ -172,7 +173,7 @@ std::span<const unsigned char> CImage::PrepareRows(std::span<const unsigned char
     std::vector<unsigned char>& to = m_rows->converted;
     if (m_rows->jpeg && m_rows->photometric == Photometric::WhiteIsZero) {
         to.resize(rows.size());
-        std::transform(rows.begin(), rows.end(), to.begin(), [](unsigned char sample) { return ~sample; });
+        BSE::InvertSamples(rows.data(), to.data(), rows.size());
         return to;
     }
     if (m_rows->jpeg && m_rows->photometric == Photometric::Palette) {

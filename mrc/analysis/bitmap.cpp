@@ -1,5 +1,6 @@
 #include "mrc/analysis/bitmap.h"
 
+#include "base/filters/rows.h"
 #include "mrc/analysis/luma.h"
 
 #include <algorithm>
@@ -42,7 +43,7 @@ COCRImage MakeUpright(const COCRImage& image, std::uint32_t orientation) {
 }
 
 COCRImage Invert(COCRImage image) {
-    for (unsigned char& byte : image.pixels) byte = static_cast<unsigned char>(~byte);
+    BSE::InvertSamples(image.pixels.data(), image.pixels.data(), image.pixels.size());
     return image;
 }
 
