@@ -35,9 +35,9 @@ struct CSegmentationInfo {
 [[nodiscard]] COCRImage CreateMask(const COCRImage& page, std::int32_t threshold);
 
 // Splits the page by its mask, which has one bit a pixel: 0 for the foreground, 1 for the background. Blocks
-// are a quarter of an area each way: small enough that a line of text doesn't take on the colour of the next
-// one. Where one has nothing of a layer, the colour of its area stands in, or else the darkest or the
-// brightest of the page.
+// are a sixteenth of an area each way, hardly more than a stroke: so letters keep their own colour beside
+// those of another one. Where a block has nothing of a layer, the colours around it stand in, or else the
+// darkest or the brightest of the page.
 [[nodiscard]] CSegmentationInfo Segment(const COCRImage& page, const COCRImage& mask, std::uint32_t areaSize);
 
 } // namespace TIFF
