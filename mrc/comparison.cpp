@@ -2,10 +2,13 @@
 
 #include "mrc/analysis/blockmap.h"
 #include "mrc/analysis/pictureregions.h"
+#include "mrc/selection.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <cstdlib>
+#include <cstring>
 #include <utility>
 
 namespace TIFF {
@@ -19,14 +22,13 @@ constexpr int kMostChanged = kTileSize * kTileSize / 50, kMostChangedBeside = kT
 constexpr double kMostDamage = 1.0 / 3; // of the page
 
 // Rows of a layer at the width of the page.
+template <std::size_t samples>
 class CLayerRows {
 public:
     CLayerRows(const COCRImage& layer, const COCRImage& page)
         : m_layer(layer), m_page(page), m_row(page.GetRowSize()) {
-        const std::size_t samples = page.bitsPerPixel / 8;
         for (std::uint64_t x = 0; x < page.width; ++x)
-            for (std::size_t i = 0; i < samples; ++i)
-                m_positions.push_back(static_cast<std::uint32_t>(x * layer.width / page.width * samples + i));
+            m_positions.push_back(static_cast<std::uint32_t>(x * layer.width / page.width * samples));
     }
 
     const unsigned char* Read(std::uint32_t y) {
@@ -34,7 +36,11 @@ public:
         if (row == m_number) return m_row.data();
         m_number = row;
         const unsigned char* const from = m_layer.GetRow(static_cast<std::size_t>(row));
-        for (std::size_t i = 0; i < m_row.size(); ++i) m_row[i] = from[m_positions[i]];
+        unsigned char* to = m_row.data();
+        for (const std::uint32_t position : m_positions) {
+            std::memcpy(to, from + position, samples); // copy_n would call a function for it
+            to += samples;
+        }
         return m_row.data();
     }
 
@@ -42,20 +48,16 @@ private:
     const COCRImage& m_layer;
     const COCRImage& m_page;
     std::vector<unsigned char> m_row;
-    std::vector<std::uint32_t> m_positions; // in the layer's row, of each sample
+    std::vector<std::uint32_t> m_positions; // in the layer's row, of each pixel
     std::int64_t m_number = -1;
 };
 
-void PutTogether(unsigned char* to, const unsigned char* mask, const unsigned char* ink,
-                 const unsigned char* paper, const COCRImage& page) {
-    const std::size_t samples = page.bitsPerPixel / 8;
-    std::copy_n(paper, page.GetRowSize(), to);
-    for (std::size_t left = 0; left < page.width; left += 8) {
-        const unsigned holes = ~unsigned{mask[left / 8]} & 0xFF;
-        if (holes == 0) continue;
-        for (std::size_t x = left; x < std::min<std::size_t>(left + 8, page.width); ++x)
-            if ((holes >> (7 - x % 8) & 1) != 0) std::copy_n(ink + x * samples, samples, to + x * samples);
-    }
+// By value, so that loops become vector code.
+unsigned char GetLower(unsigned char a, unsigned char b) {
+    return a < b ? a : b;
+}
+unsigned char GetHigher(unsigned char a, unsigned char b) {
+    return a > b ? a : b;
 }
 
 bool AreAlike(const unsigned char* a, const unsigned char* b, std::size_t count) {
@@ -68,28 +70,54 @@ bool AreAlike(const unsigned char* a, const unsigned char* b, std::size_t count)
     return largest <= kTolerance;
 }
 
-// Whether nothing around (x, y) comes near the pixel.
+// What stands on a page at and next to the pixels of one row of a tile.
 template <std::size_t samples>
-bool IsStrange(const unsigned char* pixel, const COCRImage& page, std::uint32_t x, std::uint32_t y,
-               int tolerance) {
-    const std::size_t left = x > 0 ? x - 1 : 0, right = std::min(x + 2, page.width);
-    CColorRange range;
-    for (std::uint32_t row = y > 0 ? y - 1 : 0; row < std::min(y + 2, page.height); ++row) {
-        const unsigned char* from = page.GetRow(row) + left * samples;
-        for (std::size_t column = left; column < right; ++column)
-            for (std::size_t i = 0; i < samples; ++i, ++from) {
-                range.darkest[i] = std::min(range.darkest[i], *from);
-                range.brightest[i] = std::max(range.brightest[i], *from);
+class CSurroundings {
+public:
+    CSurroundings(const COCRImage& page, std::uint32_t left, std::uint32_t right, std::uint32_t y) {
+        std::array<unsigned char, (kTileSize + 2) * samples> darkest, lightest{}; // a pixel more on each side
+        darkest.fill(255);
+        const std::size_t first = left > 0 ? 0 : samples;
+        const std::size_t last = (std::min(right + 1, page.width) - left + 1) * samples;
+        for (std::uint32_t row = y > 0 ? y - 1 : 0; row < std::min(y + 2, page.height); ++row) {
+            const unsigned char* from = page.GetRow(row) + left * samples + first - samples;
+            for (std::size_t i = first; i < last; ++i, ++from) {
+                darkest[i] = GetLower(darkest[i], *from);
+                lightest[i] = GetHigher(lightest[i], *from);
             }
-        bool isKnown = true; // mostly after the first row
-        for (std::size_t i = 0; i < samples; ++i)
-            isKnown &= pixel[i] >= range.darkest[i] - tolerance && pixel[i] <= range.brightest[i] + tolerance;
-        if (isKnown) return false;
+        }
+        for (std::size_t i = 0; i < m_darkest.size(); ++i) {
+            m_darkest[i] = GetLower(GetLower(darkest[i], darkest[i + samples]), darkest[i + 2 * samples]);
+            m_lightest[i] =
+                GetHigher(GetHigher(lightest[i], lightest[i + samples]), lightest[i + 2 * samples]);
+        }
     }
-    return true;
+    // How far a sample is from everything around it.
+    [[nodiscard]] unsigned char GetDistance(unsigned char sample, std::size_t i) const {
+        return static_cast<unsigned char>((GetHigher(m_darkest[i], sample) - sample) +
+                                          (GetHigher(m_lightest[i], sample) - m_lightest[i]));
+    }
+
+private:
+    std::array<unsigned char, kTileSize * samples> m_darkest, m_lightest;
+};
+
+// Pixels that come near nothing around them on the other page.
+template <std::size_t samples>
+int CountStrange(const unsigned char* before, const unsigned char* after, const CSurroundings<samples>& page,
+                 const CSurroundings<samples>& drawn, std::size_t width) {
+    std::array<unsigned char, kTileSize * samples> strange{};
+    for (std::size_t i = 0; i < width * samples; ++i)
+        strange[i] = static_cast<unsigned char>((page.GetDistance(after[i], i) > kTolerance) |
+                                                (drawn.GetDistance(before[i], i) > kLostTolerance));
+    int count = 0;
+    for (std::size_t i = 0; i < strange.size(); i += samples)
+        count += std::any_of(&strange[i], &strange[i] + samples, [](unsigned char is) { return is != 0; });
+    return count;
 }
 
 // What readers will see, a few rows at a time.
+template <std::size_t samples>
 class CDrawnPage {
 public:
     CDrawnPage(const COCRImage& page, const CPageLayers& layers)
@@ -99,10 +127,10 @@ public:
     // Those from `top` up to `bottom`.
     [[nodiscard]] COCRImage Draw(std::uint32_t top, std::uint32_t bottom) {
         COCRImage drawn(m_page.width, bottom - top, m_page.bitsPerPixel);
-        const std::size_t samples = m_page.bitsPerPixel / 8;
         for (std::uint32_t y = top; y < bottom; ++y) {
             unsigned char* const row = drawn.GetRow(y - top);
-            PutTogether(row, m_layers.mask.GetRow(y), m_foreground.Read(y), m_background.Read(y), m_page);
+            SelectPixels<samples>(row, m_layers.mask.GetRow(y), m_foreground.Read(y), m_background.Read(y),
+                                  m_page.width);
             for (const auto& [place, pixels] : m_layers.pictures)
                 if (std::cmp_greater_equal(y, place.top) && std::cmp_less(y, place.bottom))
                     std::copy_n(m_page.GetRow(y) + static_cast<std::size_t>(place.left) * samples,
@@ -114,7 +142,7 @@ public:
 private:
     const COCRImage& m_page;
     const CPageLayers& m_layers;
-    CLayerRows m_foreground, m_background;
+    CLayerRows<samples> m_foreground, m_background;
 };
 
 // How many pixels have changed in each tile, up to 255. The edges of letters may move a little: what stands
@@ -123,7 +151,7 @@ template <std::size_t samples>
 CByteImage CountChanges(const COCRImage& page, const CPageLayers& layers) {
     CByteImage changes(static_cast<int>((page.width + kTileSize - 1) / kTileSize),
                        static_cast<int>((page.height + kTileSize - 1) / kTileSize));
-    CDrawnPage drawnPage(page, layers);
+    CDrawnPage<samples> drawnPage(page, layers);
     for (std::uint32_t top = 0; top < page.height; top += kTileSize) {
         const std::uint32_t bottom = std::min(top + kTileSize, page.height);
         const std::uint32_t first = top > 0 ? top - 1 : 0; // with the rows around them
@@ -136,12 +164,9 @@ CByteImage CountChanges(const COCRImage& page, const CPageLayers& layers) {
                 if (AreAlike(before, after, (right - left) * samples)) continue;
                 std::uint8_t& count =
                     changes.At(static_cast<int>(left / kTileSize), static_cast<int>(top / kTileSize));
-                for (std::uint32_t x = left; x < right && count < 255;
-                     ++x, before += samples, after += samples)
-                    if (!AreAlike(before, after, samples) &&
-                        (IsStrange<samples>(after, page, x, y, kTolerance) ||
-                         IsStrange<samples>(before, drawn, x, y - first, kLostTolerance)))
-                        ++count;
+                const int strange = CountStrange<samples>(before, after, {page, left, right, y},
+                                                          {drawn, left, right, y - first}, right - left);
+                count = static_cast<std::uint8_t>(std::min(count + strange, 255));
             }
     }
     return changes;

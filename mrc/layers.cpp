@@ -9,24 +9,13 @@
 namespace TIFF {
 namespace {
 
-constexpr std::uint32_t kBlockSize = 16; // pixels of a layer that share a colour
-
-using SGeometry = CResampleFilter::SGeometry;
-
-COCRImage MakeLayer(const COCRImage& page, const CSegmentationInfo& info,
-                    const CSegmentationInfo::CLayer& pixels, const SGeometry& geometry) {
-    BSE::CByteStreamPtr rows = BSE::MakeObject<CSegmentationFilter>(page, info, pixels);
-    if (geometry.IsReduced()) rows = BSE::MakeObject<CResampleFilter>(rows, geometry);
-    COCRImage layer(geometry.width, geometry.height, info.samplesPerPixel * 8);
-    rows->ReadAll(layer.pixels.data(), layer.pixels.size());
-    return layer;
-}
+constexpr std::uint32_t kMarginSize = 16; // pixels of a layer that go on behind the edges of a picture
 
 } // namespace
 
-CPageLayers SplitPage(COCRImage& page, CPageParts parts, const SGeometry& geometry,
+CPageLayers SplitPage(COCRImage& page, CPageParts parts, const CResampleFilter::SGeometry& geometry,
                       std::int32_t maskThreshold) {
-    const std::uint32_t blockSize = kBlockSize * geometry.sixteenths / 16;
+    const std::uint32_t blockSize = kMarginSize * geometry.sixteenths / 16;
     CPageLayers layers;
     for (const CRegion& picture : parts.pictures) {
         layers.pictures.push_back({picture, CutOut(page, picture)});
@@ -34,9 +23,9 @@ CPageLayers SplitPage(COCRImage& page, CPageParts parts, const SGeometry& geomet
     }
     layers.mask = parts.mask ? std::move(*parts.mask) : CreateMask(page, maskThreshold);
 
-    const CSegmentationInfo info = Segment(page, layers.mask, blockSize);
-    layers.foreground = MakeLayer(page, info, info.foreground, geometry);
-    layers.background = MakeLayer(page, info, info.background, geometry);
+    CColorLayers colors = SplitColors(page, layers.mask, geometry);
+    layers.foreground = std::move(colors.foreground);
+    layers.background = std::move(colors.background);
 
     for (const auto& [place, pixels] : layers.pictures | std::views::reverse) PutBack(page, pixels, place);
     return layers;

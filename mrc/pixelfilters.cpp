@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <type_traits>
 
 namespace TIFF {
 namespace {
@@ -18,43 +19,6 @@ std::uint32_t Reduce(std::uint32_t size, std::uint32_t sixteenths) {
 }
 
 } // namespace
-
-CSegmentationFilter::CSegmentationFilter(const COCRImage& page, const CSegmentationInfo& info,
-                                         const CSegmentationInfo::CLayer& layer)
-    : CSampleStream(BSE::MakeObject<BSE::CBufferStream>(), page.GetRowSize(), page.height), m_page(page),
-      m_info(info), m_layer(layer), m_fill(m_rowSize) {}
-
-void CSegmentationFilter::PrepareFill() {
-    const std::size_t samples = m_info.samplesPerPixel;
-    const unsigned char* color =
-        &m_layer.colors[std::size_t{GetRow() / m_info.blockSize} * m_info.GetBlocksPerRow() * samples];
-    for (std::uint32_t x = 0; x < m_info.width; ++x) {
-        std::copy_n(color, samples, &m_fill[x * samples]);
-        if ((x + 1) % m_info.blockSize == 0) color += samples;
-    }
-}
-
-// Most bytes stand for eight pixels of the same kind, and are like the next ones.
-bool CSegmentationFilter::ReadRow(unsigned char* to) {
-    if (GetRow() % m_info.blockSize == 0) PrepareFill();
-    const unsigned char* const page = m_page.GetRow(GetRow());
-    const unsigned char* const own = m_layer.pixels.GetRow(GetRow());
-    const std::size_t samples = m_info.samplesPerPixel, size = m_layer.pixels.GetRowSize();
-    for (std::size_t i = 0, end = 0; i < size; i = end) {
-        const unsigned char kind = own[i];
-        end = i + 1;
-        if (kind == 0 || kind == 0xFF) {
-            while (end < size && own[end] == kind) ++end;
-            const std::size_t first = i * 8 * samples, last = std::min(end * 8 * samples, m_rowSize);
-            std::memcpy(to + first, (kind == 0 ? m_fill.data() : page) + first, last - first);
-            continue;
-        }
-        for (std::size_t x = i * 8; x < std::min<std::size_t>(end * 8, m_info.width); ++x)
-            std::copy_n(((kind >> (7 - x % 8) & 1) != 0 ? page : m_fill.data()) + x * samples, samples,
-                        to + x * samples);
-    }
-    return true;
-}
 
 CResampleFilter::SGeometry::SGeometry(const CImageFormat& source, double scale)
     : sourceWidth(source.width), sourceHeight(source.height), bitsPerSample(source.bitsPerSample),
@@ -71,44 +35,62 @@ CResampleFilter::CResampleFilter(BSE::CByteStreamPtr samples, const SGeometry& g
                     geometry.height),
       m_geometry(geometry),
       m_row(BSE::ComputeRowSize(geometry.sourceWidth, geometry.samplesPerPixel, geometry.bitsPerSample)),
-      m_sums(std::size_t{geometry.sourceWidth} * geometry.samplesPerPixel) {}
+      m_sums(std::size_t{geometry.sourceWidth} * geometry.samplesPerPixel),
+      m_totals(m_sums.size() + geometry.samplesPerPixel) {}
 
-// The last pixel takes all that is left.
-std::uint32_t CResampleFilter::GetStart(std::uint32_t position, std::uint32_t size,
-                                        std::uint32_t sourceSize) const {
-    if (position == size) return sourceSize;
-    return static_cast<std::uint32_t>(std::uint64_t{position} * m_geometry.sixteenths / kSixteenths);
+// Rows of bytes are added up in 16 bits first, as many as these can hold.
+bool CResampleFilter::AddRows(std::uint32_t rows) {
+    constexpr std::uint32_t mostRows = 0xFFFF / 0xFF;
+    const bool isBytes = m_geometry.bitsPerSample == 8;
+    std::ranges::fill(m_sums, 0);
+    for (std::uint32_t i = 0; i < rows; ++i) {
+        if (m_input->ReadAll(m_row.data(), m_row.size()) != m_row.size()) return false;
+        if (!isBytes) {
+            for (std::size_t x = 0; x < m_sums.size(); ++x)
+                m_sums[x] += BSE::ReadSample(m_row.data(), x, m_geometry.bitsPerSample);
+            continue;
+        }
+        if (i % mostRows == 0)
+            m_shortSums.assign(m_row.begin(), m_row.end());
+        else
+            for (std::size_t x = 0; x < m_row.size(); ++x)
+                m_shortSums[x] = static_cast<std::uint16_t>(m_shortSums[x] + m_row[x]);
+        if ((i + 1) % mostRows == 0 || i + 1 == rows)
+            for (std::size_t x = 0; x < m_sums.size(); ++x) m_sums[x] += m_shortSums[x];
+    }
+    return true;
 }
 
 bool CResampleFilter::ReadRow(unsigned char* to) {
     const SGeometry& geometry = m_geometry;
-    const std::uint32_t bits = geometry.bitsPerSample;
-    const std::uint32_t rows = GetStart(GetRow() + 1, geometry.height, geometry.sourceHeight) -
-                               GetStart(GetRow(), geometry.height, geometry.sourceHeight);
-    std::ranges::fill(m_sums, 0);
-    for (std::uint32_t i = 0; i < rows; ++i) {
-        if (m_input->ReadAll(m_row.data(), m_row.size()) != m_row.size()) return false;
-        if (bits == 8)
-            for (std::size_t x = 0; x < m_sums.size(); ++x) m_sums[x] += m_row[x];
-        else
-            for (std::size_t x = 0; x < m_sums.size(); ++x)
-                m_sums[x] += BSE::ReadSample(m_row.data(), x, bits);
-    }
-
+    const std::uint32_t rows = geometry.GetRow(GetRow() + 1) - geometry.GetRow(GetRow());
+    if (!AddRows(rows)) return false;
     std::memset(to, 0, m_rowSize);
-    const std::uint32_t samples = geometry.samplesPerPixel;
+    if (geometry.samplesPerPixel == 3)
+        WriteMeans(to, rows, std::integral_constant<std::size_t, 3>{});
+    else
+        WriteMeans(to, rows, std::size_t{geometry.samplesPerPixel});
+    return true;
+}
+
+void CResampleFilter::WriteMeans(unsigned char* to, std::uint32_t rows, const auto samples) {
+    const SGeometry& geometry = m_geometry;
+    for (std::size_t channel = 0; channel < samples; ++channel) {
+        std::int64_t total = 0;
+        for (std::size_t i = channel; i < m_sums.size(); i += samples)
+            m_totals[i + samples] = total += m_sums[i];
+    }
     for (std::uint32_t x = 0, first = 0; x < geometry.width; ++x) {
-        const std::uint32_t end = GetStart(x + 1, geometry.width, geometry.sourceWidth);
-        const std::uint64_t count = std::uint64_t{end - first} * rows;
-        for (std::uint32_t sample = 0; sample < samples; ++sample) {
-            std::uint64_t sum = 0;
-            for (std::uint32_t i = first; i < end; ++i) sum += m_sums[std::size_t{i} * samples + sample];
-            const std::uint64_t mean = sum / count;
-            BSE::WriteSample(to, std::uint64_t{x} * samples + sample, bits, static_cast<std::uint32_t>(mean));
+        const std::uint32_t end = geometry.GetColumn(x + 1);
+        const double share = 1 / (static_cast<double>(end - first) * rows);
+        for (std::size_t i = 0; i < samples; ++i) {
+            const std::int64_t sum = m_totals[end * samples + i] - m_totals[first * samples + i];
+            // Half a step away from the next mean, which rounding thus can't reach.
+            const double mean = (static_cast<double>(sum) + 0.5) * share;
+            BSE::WriteSample(to, x * samples + i, geometry.bitsPerSample, static_cast<std::uint32_t>(mean));
         }
         first = end;
     }
-    return true;
 }
 
 CConvertToGrayFilter::CConvertToGrayFilter(BSE::CByteStreamPtr samples, std::uint32_t width,

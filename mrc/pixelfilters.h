@@ -4,31 +4,11 @@
 
 #include "base/filters/rows.h"
 #include "imaging/tiff/image.h"
-#include "mrc/segmentation.h"
 
 #include <cstdint>
 #include <vector>
 
 namespace TIFF {
-
-// One layer at the page's size, read from the page in place. Page, segmentation and layer must outlive the
-// filter.
-class CSegmentationFilter final : public BSE::CSampleStream {
-public:
-    CSegmentationFilter(const COCRImage& page, const CSegmentationInfo& info,
-                        const CSegmentationInfo::CLayer& layer);
-
-protected:
-    bool ReadRow(unsigned char* to) override;
-
-private:
-    void PrepareFill();
-
-    const COCRImage& m_page;
-    const CSegmentationInfo& m_info;
-    const CSegmentationInfo::CLayer& m_layer;
-    std::vector<unsigned char> m_fill; // a row of the colours of the present blocks
-};
 
 // Makes an image smaller: each new pixel is the mean of those that it covers. These are whole pixels, so
 // their number differs by one from place to place.
@@ -45,6 +25,18 @@ public:
         // Whether anything changes, and enough is left to be an image.
         [[nodiscard]] bool IsReduced() const { return width != sourceWidth || height != sourceHeight; }
         [[nodiscard]] bool IsValid() const { return width >= 2 && height >= 2; }
+        // Where the source pixels of a new one begin.
+        [[nodiscard]] std::uint32_t GetColumn(std::uint32_t x) const {
+            return x == width ? sourceWidth : GetStart(x);
+        }
+        [[nodiscard]] std::uint32_t GetRow(std::uint32_t y) const {
+            return y == height ? sourceHeight : GetStart(y);
+        }
+
+    private:
+        [[nodiscard]] std::uint32_t GetStart(std::uint32_t position) const {
+            return static_cast<std::uint32_t>(std::uint64_t{position} * sixteenths / 16);
+        }
     };
     CResampleFilter(BSE::CByteStreamPtr samples, const SGeometry& geometry);
 
@@ -52,13 +44,15 @@ protected:
     bool ReadRow(unsigned char* to) override;
 
 private:
-    // Where the source pixels of the new one begin.
-    [[nodiscard]] std::uint32_t GetStart(std::uint32_t position, std::uint32_t size,
-                                         std::uint32_t sourceSize) const;
+    bool AddRows(std::uint32_t rows);
+    // `samples` is a constant for the usual pages.
+    void WriteMeans(unsigned char* to, std::uint32_t rows, auto samples);
 
     SGeometry m_geometry;
     std::vector<unsigned char> m_row;
     std::vector<std::uint32_t> m_sums; // of each sample of a row over the rows of the new one
+    std::vector<std::uint16_t> m_shortSums;
+    std::vector<std::int64_t> m_totals; // of all samples to the left
 };
 
 // RGB to one byte a pixel.

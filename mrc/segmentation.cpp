@@ -1,6 +1,7 @@
 #include "mrc/segmentation.h"
 
 #include "mrc/analysis/luma.h"
+#include "mrc/selection.h"
 
 #include <algorithm>
 #include <array>
@@ -9,8 +10,9 @@
 namespace TIFF {
 namespace {
 
-constexpr std::uint32_t kBlocksOfArea = 16; // each way
-constexpr std::uint32_t kLeastBlockSize = 4;
+using SGeometry = CResampleFilter::SGeometry;
+
+constexpr std::uint32_t kReach = 4; // pixels, hardly more than a stroke
 
 std::int32_t ChooseThreshold(const COCRImage& page) {
     const auto [darkest, brightest] = FindRange(page);
@@ -24,64 +26,62 @@ std::int32_t ChooseThreshold(const COCRImage& page) {
 struct CSum {
     std::array<std::uint64_t, 3> colors{};
     std::uint64_t count = 0;
-
-    template <std::size_t samples>
-    void Add(const unsigned char* pixels, std::uint32_t number) {
-        std::array<std::uint64_t, 3> sums{};
-        for (const unsigned char* const end = pixels + number * samples; pixels < end; pixels += samples)
-            for (std::size_t i = 0; i < samples; ++i) sums[i] += pixels[i];
-        for (std::size_t i = 0; i < samples; ++i) colors[i] += sums[i];
-        count += number;
-    }
 };
 
-// The pixels of a block, by what they are.
+// The pixels of a cell, by what they are.
 enum Kind { kInk, kInkEdge, kPaperEdge, kPaper };
-using CBlockSums = std::array<CSum, 4>;
+using CCellSums = std::array<CSum, 4>;
 
-// The colours of a layer, block by block, as far as they are known.
-class CBlockColors {
+// The colours of a layer, cell by cell, as far as they are known.
+class CCellColors {
 public:
-    CBlockColors(std::size_t width, std::size_t height, std::size_t samples)
+    CCellColors(std::size_t width, std::size_t height, std::size_t samples)
         : m_width(width), m_height(height), m_samples(samples), m_colors(width * height * samples),
           m_knowledge(width * height) {}
 
     // Edges are mixed with what is behind them, and count only where there is nothing better.
-    void Set(std::size_t block, const CSum& core, const CSum& edge) {
+    void Set(std::size_t cell, const CSum& core, const CSum& edge) {
         const CSum& sum = core.count > 0 ? core : edge;
         if (sum.count == 0) return;
-        m_knowledge[block] = core.count > 0 ? kCore : kEdge;
+        m_knowledge[cell] = core.count > 0 ? kCore : kEdge;
         for (std::size_t i = 0; i < m_samples; ++i)
-            m_colors[block * m_samples + i] = static_cast<unsigned char>(sum.colors[i] / sum.count);
+            m_colors[cell * m_samples + i] = static_cast<unsigned char>(sum.colors[i] / sum.count);
     }
 
-    // What lies next to a core has its colour.
-    void GrowCores() {
-        const CBlockColors old = *this;
+    // What lies near a core, so many cells away, has its colour. Edges alone share theirs a little less far.
+    void Spread(std::size_t reach) {
+        const CCellColors old = *this;
         for (std::size_t y = 0; y < m_height; ++y)
-            for (std::size_t x = 0; x < m_width; ++x)
-                if (old.m_knowledge[y * m_width + x] != kCore)
-                    Set(y * m_width + x,
-                        old.AddUp(std::max<std::size_t>(x, 1) - 1, std::max<std::size_t>(y, 1) - 1, x + 2,
-                                  y + 2, kCore),
-                        {});
+            for (std::size_t x = 0; x < m_width; ++x) {
+                const std::size_t cell = y * m_width + x;
+                if (old.m_knowledge[cell] == kCore) continue;
+                const CSum cores = old.AddUpAround(x, y, reach, kCore);
+                if (cores.count == 0 && (reach == 1 || old.m_knowledge[cell] == kNothing)) continue;
+                Set(cell, cores, old.AddUpAround(x, y, reach - 1, kEdge));
+            }
     }
 
-    // Unknown blocks take on the mean around them: that of the smallest square where a colour is known.
-    std::vector<unsigned char> Complete(const std::array<unsigned char, 3>& substitute) && {
+    // What a page has for a layer of which it shows nothing.
+    using CSubstitute = decltype(&CColorRange::darkest);
+
+    // Unknown cells take on the mean around them: that of the smallest square where a colour is known.
+    std::vector<unsigned char> Complete(const COCRImage& page, CSubstitute substitute) && {
         if (std::ranges::find(m_knowledge, kNothing) == m_knowledge.end()) return std::move(m_colors);
-        if (m_knowledge.size() == 1)
-            return {substitute.begin(), substitute.begin() + static_cast<std::ptrdiff_t>(m_samples)};
-        CBlockColors squares((m_width + 1) / 2, (m_height + 1) / 2, m_samples);
+        if (m_knowledge.size() == 1) {
+            const CColorRange range = FindRange(page);
+            std::copy_n((range.*substitute).begin(), m_samples, m_colors.begin());
+            return std::move(m_colors);
+        }
+        CCellColors squares((m_width + 1) / 2, (m_height + 1) / 2, m_samples);
         for (std::size_t y = 0; y < squares.m_height; ++y)
             for (std::size_t x = 0; x < squares.m_width; ++x)
                 squares.Set(y * squares.m_width + x, AddUp(2 * x, 2 * y, 2 * x + 2, 2 * y + 2, kEdge), {});
         const std::size_t width = squares.m_width;
-        const std::vector<unsigned char> around = std::move(squares).Complete(substitute);
-        for (std::size_t block = 0; block < m_knowledge.size(); ++block) {
-            const std::size_t square = block / m_width / 2 * width + block % m_width / 2;
-            if (m_knowledge[block] == kNothing)
-                std::copy_n(&around[square * m_samples], m_samples, &m_colors[block * m_samples]);
+        const std::vector<unsigned char> around = std::move(squares).Complete(page, substitute);
+        for (std::size_t cell = 0; cell < m_knowledge.size(); ++cell) {
+            const std::size_t square = cell / m_width / 2 * width + cell % m_width / 2;
+            if (m_knowledge[cell] == kNothing)
+                std::copy_n(&around[square * m_samples], m_samples, &m_colors[cell * m_samples]);
         }
         return std::move(m_colors);
     }
@@ -89,18 +89,23 @@ public:
 private:
     enum Knowledge : std::uint8_t { kNothing, kEdge, kCore };
 
-    // The blocks of a rectangle of which enough is known.
+    // The cells of a rectangle of which enough is known.
     [[nodiscard]] CSum AddUp(std::size_t left, std::size_t top, std::size_t right, std::size_t bottom,
                              Knowledge least) const {
         CSum sum;
         for (std::size_t y = top; y < std::min(bottom, m_height); ++y)
             for (std::size_t x = left; x < std::min(right, m_width); ++x) {
-                const std::size_t block = y * m_width + x;
-                if (m_knowledge[block] < least) continue;
-                for (std::size_t i = 0; i < m_samples; ++i) sum.colors[i] += m_colors[block * m_samples + i];
+                const std::size_t cell = y * m_width + x;
+                if (m_knowledge[cell] < least) continue;
+                for (std::size_t i = 0; i < m_samples; ++i) sum.colors[i] += m_colors[cell * m_samples + i];
                 ++sum.count;
             }
         return sum;
+    }
+
+    [[nodiscard]] CSum AddUpAround(std::size_t x, std::size_t y, std::size_t reach, Knowledge least) const {
+        return AddUp(std::max(x, reach) - reach, std::max(y, reach) - reach, x + reach + 1, y + reach + 1,
+                     least);
     }
 
     std::size_t m_width, m_height, m_samples;
@@ -134,48 +139,121 @@ COCRImage Erode(COCRImage bits) {
     return bits;
 }
 
-bool HasBit(const unsigned char* row, std::uint32_t x) {
-    return (row[x / 8] >> (7 - x % 8) & 1) != 0;
-}
-
-// Those from `x` up to `end`.
-bool AreAllSet(const unsigned char* row, std::uint32_t x, std::uint32_t end) {
-    const unsigned first = 0xFF >> x % 8, last = 0xFF00 >> ((end - 1) % 8 + 1) & 0xFF;
-    x /= 8;
-    end = (end - 1) / 8;
-    if (x == end) return (row[x] & first & last) == (first & last);
-    return (row[x] & first) == first && (row[end] & last) == last &&
-           std::all_of(row + x + 1, row + end, [](unsigned char byte) { return byte == 0xFF; });
-}
-
-// One row of blocks. Most are nothing but paper.
+// Adds up the pixels of one kind in each column, eight at a time.
 template <std::size_t samples>
-std::vector<CBlockSums> AddUp(const COCRImage& page, const COCRImage& mask, const CSegmentationInfo& info,
-                              std::uint32_t row) {
-    std::vector<CBlockSums> blocks(info.GetBlocksPerRow());
-    const std::uint32_t top = row * info.blockSize, bottom = std::min(top + info.blockSize, page.height);
-    for (std::uint32_t y = top; y < bottom; ++y) {
-        const unsigned char* const pixels = page.GetRow(y);
-        const unsigned char* const isLight = mask.GetRow(y);
-        const unsigned char* const ink = info.foreground.pixels.GetRow(y);
-        const unsigned char* const paper = info.background.pixels.GetRow(y);
-        CBlockSums* block = blocks.data();
-        for (std::uint32_t x = 0; x < page.width; ++block) {
-            const std::uint32_t end = std::min(page.width, x + info.blockSize);
-            if (AreAllSet(paper, x, end)) {
-                (*block)[kPaper].Add<samples>(pixels + x * samples, end - x);
-                x = end;
-            }
-            for (; x < end; ++x) {
-                const Kind kind = HasBit(paper, x)     ? kPaper
-                                  : HasBit(ink, x)     ? kInk
-                                  : HasBit(isLight, x) ? kPaperEdge
-                                                       : kInkEdge;
-                (*block)[kind].Add<samples>(pixels + x * samples, 1);
-            }
+class CColumnSums {
+public:
+    static constexpr std::uint32_t kMostRows = 255; // whose sums and counts fit
+
+    explicit CColumnSums(std::size_t bytes)
+        : m_colors(bytes * 8 * samples), m_counts(bytes * 8), m_totals(m_counts.size() + 1) {}
+
+    // Those whose bits are set.
+    void Add(const unsigned char* pixels, std::size_t byte, unsigned bits) {
+        std::uint16_t* const colors = &m_colors[byte * 8 * samples];
+        for (std::size_t i = 0; i < 8 * samples; ++i)
+            colors[i] = static_cast<std::uint16_t>(colors[i] + (pixels[i] & kWideBits<samples>[bits][i]));
+        std::uint8_t* const counts = &m_counts[byte * 8];
+        for (std::size_t i = 0; i < 8; ++i)
+            counts[i] = static_cast<std::uint8_t>(counts[i] - kWideBits<1>[bits][i]); // these are 0 or -1
+        m_isEmpty = false;
+    }
+    // Moves what was added to the cells between the given columns.
+    void MoveTo(std::vector<CCellSums>& cells, Kind kind, const std::vector<std::uint32_t>& columns) {
+        if (std::exchange(m_isEmpty, true)) return;
+        std::array<std::uint32_t, samples + 1> total{}; // differences stay right when it overflows
+        for (std::size_t x = 0; x < m_counts.size(); ++x) {
+            for (std::size_t i = 0; i < samples; ++i) total[i] += m_colors[x * samples + i];
+            total[samples] += m_counts[x];
+            m_totals[x + 1] = total;
+        }
+        for (std::size_t cell = 0; cell < cells.size(); ++cell) {
+            const auto &left = m_totals[columns[cell]], &right = m_totals[columns[cell + 1]];
+            CSum& sum = cells[cell][kind];
+            for (std::size_t i = 0; i < samples; ++i) sum.colors[i] += right[i] - left[i];
+            sum.count += right[samples] - left[samples];
+        }
+        std::ranges::fill(m_colors, 0);
+        std::ranges::fill(m_counts, 0);
+    }
+
+private:
+    std::vector<std::uint16_t> m_colors;
+    std::vector<std::uint8_t> m_counts;
+    std::vector<std::array<std::uint32_t, samples + 1>> m_totals; // of all columns to the left
+    bool m_isEmpty = true;
+};
+
+// What the cells of a page consist of, row by row.
+template <std::size_t samples>
+class CCellReader {
+public:
+    CCellReader(const COCRImage& page, const COCRImage& mask, const SGeometry& geometry)
+        : m_page(page), m_isLight(mask), m_ink(Erode(Invert(mask))), m_paper(Erode(Erode(mask))),
+          m_geometry(geometry), m_kinds(4, CColumnSums<samples>(mask.GetRowSize())) {
+        for (std::uint32_t x = 0; x <= geometry.width; ++x) m_columns.push_back(geometry.GetColumn(x));
+    }
+
+    [[nodiscard]] std::vector<CCellSums> Read(std::uint32_t row) {
+        std::vector<CCellSums> cells(m_geometry.width);
+        const std::uint32_t bottom = m_geometry.GetRow(row + 1);
+        for (std::uint32_t y = m_geometry.GetRow(row); y < bottom;) {
+            for (const std::uint32_t end = std::min(bottom, y + CColumnSums<samples>::kMostRows); y < end;
+                 ++y)
+                AddRow(y);
+            for (const Kind kind : {kInk, kInkEdge, kPaperEdge, kPaper})
+                m_kinds[kind].MoveTo(cells, kind, m_columns);
+        }
+        return cells;
+    }
+
+private:
+    void AddRow(std::uint32_t y) {
+        const std::size_t size = m_isLight.GetRowSize();
+        const unsigned char* const pixels = m_page.GetRow(y);
+        std::array<unsigned char, 8 * samples> last{}; // with what the row lacks to eight pixels
+        for (std::size_t i = 0; i + 1 < size; ++i) AddPixels(pixels + i * last.size(), y, i, 0xFF);
+        std::copy(pixels + (size - 1) * last.size(), pixels + m_page.GetRowSize(), last.begin());
+        AddPixels(last.data(), y, size - 1, 0xFF00 >> ((m_page.width - 1) % 8 + 1) & 0xFF);
+    }
+    // Most bytes are nothing but paper.
+    void AddPixels(const unsigned char* pixels, std::uint32_t y, std::size_t byte, unsigned all) {
+        const unsigned paper = m_paper.GetRow(y)[byte] & all;
+        if (paper == all) return m_kinds[kPaper].Add(pixels, byte, all);
+        const unsigned ink = m_ink.GetRow(y)[byte] & all;
+        const unsigned edge = all & ~(ink | paper), isLight = m_isLight.GetRow(y)[byte];
+        const std::array<unsigned, 4> bits{ink, edge & ~isLight, edge & isLight, paper};
+        for (std::size_t kind = 0; kind < bits.size(); ++kind)
+            if (bits[kind] != 0) m_kinds[kind].Add(pixels, byte, bits[kind]);
+    }
+
+    const COCRImage& m_page;
+    const COCRImage& m_isLight;
+    COCRImage m_ink, m_paper; // without their edges
+    const SGeometry& m_geometry;
+    std::vector<CColumnSums<samples>> m_kinds;
+    std::vector<std::uint32_t> m_columns; // where the cells begin
+};
+
+template <std::size_t samples>
+CColorLayers Split(const COCRImage& page, const COCRImage& mask, const SGeometry& geometry) {
+    CCellColors foreground(geometry.width, geometry.height, samples), background = foreground;
+    CCellReader<samples> reader(page, mask, geometry);
+    for (std::uint32_t row = 0; row < geometry.height; ++row) {
+        const std::vector<CCellSums> cells = reader.Read(row);
+        for (std::size_t i = 0; i < cells.size(); ++i) {
+            foreground.Set(row * cells.size() + i, cells[i][kInk], cells[i][kInkEdge]);
+            background.Set(row * cells.size() + i, cells[i][kPaper], cells[i][kPaperEdge]);
         }
     }
-    return blocks;
+    const std::uint32_t reach = std::max(kReach * 16 / geometry.sixteenths, 1u);
+    foreground.Spread(reach);
+    background.Spread(reach);
+    CColorLayers layers{{geometry.width, geometry.height, page.bitsPerPixel},
+                        {geometry.width, geometry.height, page.bitsPerPixel}};
+    layers.foreground.pixels = std::move(foreground).Complete(page, &CColorRange::darkest);
+    layers.background.pixels = std::move(background).Complete(page, &CColorRange::brightest);
+    return layers;
 }
 
 } // namespace
@@ -185,31 +263,8 @@ COCRImage CreateMask(const COCRImage& page, std::int32_t threshold) {
     return Binarize(page, threshold - 1);
 }
 
-CSegmentationInfo Segment(const COCRImage& page, const COCRImage& mask, std::uint32_t areaSize) {
-    CSegmentationInfo info;
-    info.width = page.width;
-    info.height = page.height;
-    info.samplesPerPixel = page.bitsPerPixel / 8;
-    info.blockSize = std::max(areaSize / kBlocksOfArea, kLeastBlockSize);
-    info.foreground.pixels = Erode(Invert(mask));
-    info.background.pixels = Erode(Erode(mask));
-
-    const std::size_t samples = info.samplesPerPixel, blocksPerRow = info.GetBlocksPerRow();
-    CBlockColors foreground(blocksPerRow, info.GetBlockRows(), samples), background = foreground;
-    for (std::uint32_t row = 0; row < info.GetBlockRows(); ++row) {
-        const std::vector<CBlockSums> blocks =
-            samples == 3 ? AddUp<3>(page, mask, info, row) : AddUp<1>(page, mask, info, row);
-        for (std::size_t i = 0; i < blocks.size(); ++i) {
-            foreground.Set(row * blocksPerRow + i, blocks[i][kInk], blocks[i][kInkEdge]);
-            background.Set(row * blocksPerRow + i, blocks[i][kPaper], blocks[i][kPaperEdge]);
-        }
-    }
-    foreground.GrowCores();
-    background.GrowCores();
-    const auto [darkest, brightest] = FindRange(page);
-    info.foreground.colors = std::move(foreground).Complete(darkest);
-    info.background.colors = std::move(background).Complete(brightest);
-    return info;
+CColorLayers SplitColors(const COCRImage& page, const COCRImage& mask, const SGeometry& geometry) {
+    return page.bitsPerPixel == 24 ? Split<3>(page, mask, geometry) : Split<1>(page, mask, geometry);
 }
 
 } // namespace TIFF

@@ -21,17 +21,18 @@ std::vector<int> MakePyramidKernel(int radius) {
 
 } // namespace
 
-std::vector<std::int32_t> SumNeighbours(const CByteImage& image, int radius) {
+std::vector<std::uint16_t> SumNeighbours(const CByteImage& image, int radius) {
     const int width = image.GetWidth(), height = image.GetHeight();
-    std::vector<std::int32_t> sums(static_cast<std::size_t>(width) * height);
+    std::vector<std::uint16_t> sums(static_cast<std::size_t>(width) * height);
     const std::vector<int> weights = MakePyramidKernel(radius);
     for (int y = radius; y < height - radius; ++y) {
-        std::int32_t* const to = &sums[static_cast<std::size_t>(y) * width];
+        std::uint16_t* const to = &sums[static_cast<std::size_t>(y) * width];
         for (int dy = -radius; dy <= radius; ++dy) {
             const std::uint8_t* const from = image.GetRow(y + dy).data();
             for (int dx = -radius; dx <= radius; ++dx) {
                 const int weight = weights[static_cast<std::size_t>(std::max(std::abs(dx), std::abs(dy)))];
-                for (int x = radius; x < width - radius; ++x) to[x] += weight * from[x + dx];
+                for (int x = radius; x < width - radius; ++x)
+                    to[x] = static_cast<std::uint16_t>(to[x] + weight * from[x + dx]);
             }
         }
     }

@@ -31,6 +31,6 @@ private:
 
 // For each cell the sum of its neighbours, weighted by how far they are: `radius` cells in each direction,
 // all weights together making 255. Cells nearer to the border than that have 0.
-[[nodiscard]] std::vector<std::int32_t> SumNeighbours(const CByteImage& image, int radius);
+[[nodiscard]] std::vector<std::uint16_t> SumNeighbours(const CByteImage& image, int radius);
 
 } // namespace TIFF

@@ -63,18 +63,19 @@ bool CInternalEngine::Recognize() {
         m_result.isBlank = true;
         return true;
     }
-    const bool isMaskable = page->bitsPerPixel >= 8;
-    if (m_findsPictures && isMaskable) {
-        AddPictures(FindPictureRegions(*page));
-        // These have texture; the rest of a photograph would fall apart in the layers.
-        AddPictures(FindSolidRegions(*page));
-    }
-    if (m_makesNoMask) return true;
-    if (!isMaskable) {
+    if (page->bitsPerPixel < 8) {
+        if (m_makesNoMask) return true;
         BSE::Trace(BSE::TraceSeverity::Information, kComponent, "Couldn't compute mask.\n");
         return false;
     }
-    m_mask = ComputeMask(*page);
+    const CPageBlocks blocks = MeasureBlocks(*page);
+    if (m_findsPictures) {
+        AddPictures(FindPictureRegions(*page));
+        // These have texture; the rest of a photograph would fall apart in the layers.
+        AddPictures(FindSolidRegions(*page, blocks));
+    }
+    if (m_makesNoMask) return true;
+    m_mask = ComputeMask(*page, blocks);
     FillRegions(*m_mask, m_result.pictures);
     return true;
 }

@@ -23,7 +23,7 @@ COCRImage MakeColored(const COCRImage& gray) {
 
 // Removes single blocks and closes small gaps.
 void Smooth(CByteImage& map) {
-    const std::vector<std::int32_t> sums = SumNeighbours(map, kSmoothingRadius);
+    const std::vector<std::uint16_t> sums = SumNeighbours(map, kSmoothingRadius);
     for (int y = kSmoothingRadius; y < map.GetHeight() - kSmoothingRadius; ++y)
         for (int x = kSmoothingRadius; x < map.GetWidth() - kSmoothingRadius; ++x)
             map.At(x, y) = sums[static_cast<std::size_t>(y) * map.GetWidth() + x] > kSmoothingThreshold;

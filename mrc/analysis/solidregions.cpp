@@ -2,7 +2,6 @@
 
 #include "mrc/analysis/blockmap.h"
 #include "mrc/analysis/blockstatistics.h"
-#include "mrc/analysis/luma.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -15,21 +14,6 @@ constexpr int kLeastBlocks = 12;      // on each side of a photograph
 constexpr int kLeastContrast = 24;    // between paper and what isn't
 constexpr double kDarkestPaper = .7;  // of the lightest, where a page is shaded
 constexpr double kLeastDeviation = 8; // of the brightness of blocks; plain areas have less
-
-// The lightest pixel of each block.
-CByteImage FindLightest(const COCRImage& page) {
-    const auto width = static_cast<int>(page.width), height = static_cast<int>(page.height);
-    CByteImage lightest((width + kBlockSize - 1) / kBlockSize, (height + kBlockSize - 1) / kBlockSize);
-    const int samples = static_cast<int>(page.bitsPerPixel / 8);
-    for (int y = 0; y < height; ++y) {
-        const unsigned char* pixel = page.GetRow(static_cast<std::size_t>(y));
-        std::uint8_t* block = lightest.GetRow(y / kBlockSize).data();
-        for (int x = 0; x < width; ++block)
-            for (const int end = std::min(x + kBlockSize, width); x < end; ++x, pixel += samples)
-                *block = std::max(*block, samples == 3 ? ComputeLuma(pixel[0], pixel[1], pixel[2]) : *pixel);
-    }
-    return lightest;
-}
 
 int FindPaper(std::vector<std::uint8_t> values) {
     const auto place = values.begin() + static_cast<std::ptrdiff_t>(values.size() * 9 / 10);
@@ -107,14 +91,13 @@ CArea TakeArea(CByteImage& solid, const CByteImage& lightest, int x, int y) {
 
 } // namespace
 
-std::vector<CRegion> FindSolidRegions(const COCRImage& page) {
-    const CByteImage lightest = FindLightest(page);
-    CByteImage solid = MarkSolidBlocks(lightest);
+std::vector<CRegion> FindSolidRegions(const COCRImage& page, const CPageBlocks& blocks) {
+    CByteImage solid = MarkSolidBlocks(blocks.lightest);
     std::vector<CRegion> regions;
     for (int y = 0; y < solid.GetHeight(); ++y)
         for (int x = 0; x < solid.GetWidth(); ++x) {
             if (!solid.At(x, y)) continue;
-            const CArea area = TakeArea(solid, lightest, x, y);
+            const CArea area = TakeArea(solid, blocks.lightest, x, y);
             if (!area.IsPhotograph()) continue;
             // The blocks around it have its edge and some paper.
             regions.push_back({std::max(area.box.left - 1, 0) * kBlockSize,

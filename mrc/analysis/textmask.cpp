@@ -9,11 +9,6 @@
 namespace TIFF {
 namespace {
 
-// Blocks that vary less than this, or hardly more than the paper does by itself, hold one tone and tell
-// nothing about a threshold. On clean pages the limit is low, for the sake of text that is hardly darker than
-// the paper.
-constexpr double kMostNeededVariance = 200, kLeastNeededVariance = 40;
-constexpr double kNoiseFactor = 5;
 constexpr int kFillPasses = 5;
 constexpr int kSmoothingRadius = 4;
 
@@ -28,74 +23,6 @@ std::uint8_t ComputeGlobalThreshold(const COCRImage& page) {
     for (std::size_t i = 0; i < page.bitsPerPixel / 8; ++i)
         middle[i] = static_cast<std::uint8_t>((brightest[i] - darkest[i]) / 2 + darkest[i]);
     return page.bitsPerPixel == 24 ? ComputeLuma(middle[0], middle[1], middle[2]) : middle[0];
-}
-
-// What is known about each block.
-struct CBlocks {
-    CByteImage thresholds, darkest, lightest;
-
-    explicit CBlocks(const COCRImage& page)
-        : thresholds(static_cast<int>((page.width + kBlockSize - 1) / kBlockSize),
-                     static_cast<int>((page.height + kBlockSize - 1) / kBlockSize)),
-          darkest(thresholds), lightest(thresholds) {}
-};
-
-CBlockValues ReadBlock(const COCRImage& page, int column, int row) {
-    CBlockValues values;
-    const std::size_t samples = page.bitsPerPixel / 8;
-    auto to = values.begin();
-    for (std::size_t y = 0; y < kBlockSize; ++y) {
-        const unsigned char* from = page.GetRow(static_cast<std::size_t>(row) * kBlockSize + y) +
-                                    static_cast<std::size_t>(column) * kBlockSize * samples;
-        for (std::size_t x = 0; x < kBlockSize; ++x, from += samples)
-            *to++ = static_cast<std::uint8_t>(GetGray(page, from));
-    }
-    return values;
-}
-
-double ComputeVariance(const CBlockValues& values) {
-    int sum = 0, squares = 0;
-    for (const int value : values) {
-        sum += value;
-        squares += value * value;
-    }
-    return static_cast<double>(kBlockPixels * squares - sum * sum) / (kBlockPixels * kBlockPixels);
-}
-
-// Half way between both tones.
-std::uint8_t ComputeThreshold(CBlockValues values) {
-    SortBlock(values);
-    const auto split = static_cast<std::size_t>(FindOtsuSplit(values).index);
-    return static_cast<std::uint8_t>((values[split] + values[split + 1]) / 2);
-}
-
-// Even between dense text a quarter of the blocks is paper, and what varies there is noise.
-double ComputeNeededVariance(std::vector<double> variances) {
-    const auto noise = variances.begin() + static_cast<std::ptrdiff_t>(variances.size() / 4);
-    std::ranges::nth_element(variances, noise);
-    return std::clamp(*noise * kNoiseFactor, kLeastNeededVariance, kMostNeededVariance);
-}
-
-// Thresholds of the blocks that have two tones, and 0 for the others. The last block of each row and column
-// may be cut and has none.
-void MeasureBlocks(CBlocks& blocks, const COCRImage& page) {
-    CByteImage& map = blocks.thresholds;
-    std::vector<double> variances(map.GetBytes().size());
-    for (int y = 0; y < map.GetHeight() - 1; ++y)
-        for (int x = 0; x < map.GetWidth() - 1; ++x) {
-            const CBlockValues values = ReadBlock(page, x, y);
-            std::uint8_t darkest = 255, lightest = 0;
-            for (const std::uint8_t value : values) darkest = value < darkest ? value : darkest;
-            for (const std::uint8_t value : values) lightest = value > lightest ? value : lightest;
-            blocks.darkest.At(x, y) = darkest;
-            blocks.lightest.At(x, y) = lightest;
-            double& variance = variances[static_cast<std::size_t>(y) * map.GetWidth() + x];
-            variance = ComputeVariance(values);
-            if (variance > kLeastNeededVariance) map.At(x, y) = ComputeThreshold(values);
-        }
-    const double needed = ComputeNeededVariance(variances);
-    for (std::size_t i = 0; i < variances.size(); ++i)
-        if (variances[i] <= needed) map.GetBytes()[i] = 0;
 }
 
 // Lets thresholds grow by a block in each direction into those that have none.
@@ -134,7 +61,7 @@ void FillBorders(CByteImage& map) {
 }
 
 void Smooth(CByteImage& map) {
-    const std::vector<std::int32_t> sums = SumNeighbours(map, kSmoothingRadius);
+    const std::vector<std::uint16_t> sums = SumNeighbours(map, kSmoothingRadius);
     for (int y = kSmoothingRadius; y < map.GetHeight() - kSmoothingRadius; ++y)
         for (int x = kSmoothingRadius; x < map.GetWidth() - kSmoothingRadius; ++x)
             map.At(x, y) =
@@ -149,38 +76,34 @@ void FillThresholds(CByteImage& map, const COCRImage& page) {
     Smooth(map);
 }
 
-// A block is as wide as a byte of the mask.
-void FillMaskBlock(COCRImage& mask, const COCRImage& page, std::size_t column, std::size_t row, int limit) {
-    const std::size_t samples = page.bitsPerPixel / 8, left = column * kBlockSize;
-    const std::size_t count = std::min<std::size_t>(kBlockSize, page.width - left);
-    const std::size_t bottom = std::min<std::size_t>((row + 1) * kBlockSize, page.height);
-    for (std::size_t y = row * kBlockSize; y < bottom; ++y) {
-        const unsigned char* from = page.GetRow(y) + left * samples;
-        int bits = 0;
-        for (std::size_t x = 0; x < count; ++x, from += samples)
-            bits |= (GetGray(page, from) >= limit) << (kBlockSize - 1 - x);
-        mask.GetRow(y)[column] = static_cast<unsigned char>(bits);
-    }
+// The pixels of one row of a block, which is as wide as a byte of the mask.
+unsigned char FindLightPixels(const COCRImage& page, std::size_t left, std::size_t count, std::size_t y,
+                              int limit) {
+    const std::size_t samples = page.bitsPerPixel / 8;
+    const unsigned char* from = page.GetRow(y) + left * samples;
+    int bits = 0;
+    for (std::size_t x = 0; x < count; ++x, from += samples)
+        bits |= (GetGray(page, from) >= limit) << (kBlockSize - 1 - x);
+    return static_cast<unsigned char>(bits);
 }
 
 } // namespace
 
-COCRImage ComputeMask(const COCRImage& page) {
-    CBlocks blocks(page);
-    MeasureBlocks(blocks, page);
-    FillThresholds(blocks.thresholds, page);
+COCRImage ComputeMask(const COCRImage& page, const CPageBlocks& blocks) {
+    CByteImage thresholds = blocks.thresholds;
+    FillThresholds(thresholds, page);
     COCRImage mask(page.width, page.height, 1);
-    const int right = blocks.thresholds.GetWidth() - 1, bottom = blocks.thresholds.GetHeight() - 1;
-    for (int y = 0; y <= bottom; ++y)
-        for (int x = 0; x <= right; ++x) {
-            const std::uint8_t limit = blocks.thresholds.At(x, y);
-            const auto column = static_cast<std::size_t>(x), row = static_cast<std::size_t>(y);
-            const bool isMeasured = x < right && y < bottom;
-            if (isMeasured && blocks.lightest.At(x, y) < limit) continue;
-            if (isMeasured && blocks.darkest.At(x, y) >= limit)
-                for (std::size_t i = 0; i < kBlockSize; ++i) mask.GetRow(row * kBlockSize + i)[column] = 0xFF;
-            else
-                FillMaskBlock(mask, page, column, row, limit);
+    for (int y = 0; y < thresholds.GetHeight(); ++y)
+        for (int x = 0; x < thresholds.GetWidth(); ++x) {
+            const std::uint8_t limit = thresholds.At(x, y);
+            if (blocks.lightest.At(x, y) < limit) continue;
+            const bool isLight = blocks.darkest.At(x, y) >= limit;
+            const std::size_t column = static_cast<std::size_t>(x), left = column * kBlockSize;
+            const std::size_t top = static_cast<std::size_t>(y) * kBlockSize;
+            const std::size_t count = std::min<std::size_t>(kBlockSize, page.width - left);
+            const auto all = static_cast<unsigned char>(0xFF00 >> count);
+            for (std::size_t i = top; i < std::min<std::size_t>(top + kBlockSize, page.height); ++i)
+                mask.GetRow(i)[column] = isLight ? all : FindLightPixels(page, left, count, i, limit);
         }
     return mask;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "mrc/analysis/bitmap.h"
+#include "mrc/analysis/pageblocks.h"
 #include "mrc/analysis/result.h"
 
 #include <span>
@@ -9,7 +10,7 @@ namespace TIFF {
 
 // Tells dark pixels (0) from light ones (1) by thresholds that follow the page's shading. The page is gray or
 // RGB with 8 bits a sample.
-[[nodiscard]] COCRImage ComputeMask(const COCRImage& page);
+[[nodiscard]] COCRImage ComputeMask(const COCRImage& page, const CPageBlocks& blocks);
 
 // Pictures count as light as a whole.
 void FillRegions(COCRImage& mask, std::span<const CRegion> regions);
