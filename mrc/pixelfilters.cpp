@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <type_traits>
 
 namespace TIFF {
 namespace {
@@ -35,62 +34,36 @@ CResampleFilter::CResampleFilter(BSE::CByteStreamPtr samples, const SGeometry& g
                     geometry.height),
       m_geometry(geometry),
       m_row(BSE::ComputeRowSize(geometry.sourceWidth, geometry.samplesPerPixel, geometry.bitsPerSample)),
-      m_sums(std::size_t{geometry.sourceWidth} * geometry.samplesPerPixel),
-      m_totals(m_sums.size() + geometry.samplesPerPixel) {}
-
-// Rows of bytes are added up in 16 bits first, as many as these can hold.
-bool CResampleFilter::AddRows(std::uint32_t rows) {
-    constexpr std::uint32_t mostRows = 0xFFFF / 0xFF;
-    const bool isBytes = m_geometry.bitsPerSample == 8;
-    std::ranges::fill(m_sums, 0);
-    for (std::uint32_t i = 0; i < rows; ++i) {
-        if (m_input->ReadAll(m_row.data(), m_row.size()) != m_row.size()) return false;
-        if (!isBytes) {
-            for (std::size_t x = 0; x < m_sums.size(); ++x)
-                m_sums[x] += BSE::ReadSample(m_row.data(), x, m_geometry.bitsPerSample);
-            continue;
-        }
-        if (i % mostRows == 0)
-            m_shortSums.assign(m_row.begin(), m_row.end());
-        else
-            for (std::size_t x = 0; x < m_row.size(); ++x)
-                m_shortSums[x] = static_cast<std::uint16_t>(m_shortSums[x] + m_row[x]);
-        if ((i + 1) % mostRows == 0 || i + 1 == rows)
-            for (std::size_t x = 0; x < m_sums.size(); ++x) m_sums[x] += m_shortSums[x];
-    }
-    return true;
-}
+      m_sums(std::size_t{geometry.sourceWidth} * geometry.samplesPerPixel) {}
 
 bool CResampleFilter::ReadRow(unsigned char* to) {
     const SGeometry& geometry = m_geometry;
+    const std::uint32_t bits = geometry.bitsPerSample;
     const std::uint32_t rows = geometry.GetRow(GetRow() + 1) - geometry.GetRow(GetRow());
-    if (!AddRows(rows)) return false;
-    std::memset(to, 0, m_rowSize);
-    if (geometry.samplesPerPixel == 3)
-        WriteMeans(to, rows, std::integral_constant<std::size_t, 3>{});
-    else
-        WriteMeans(to, rows, std::size_t{geometry.samplesPerPixel});
-    return true;
-}
-
-void CResampleFilter::WriteMeans(unsigned char* to, std::uint32_t rows, const auto samples) {
-    const SGeometry& geometry = m_geometry;
-    for (std::size_t channel = 0; channel < samples; ++channel) {
-        std::int64_t total = 0;
-        for (std::size_t i = channel; i < m_sums.size(); i += samples)
-            m_totals[i + samples] = total += m_sums[i];
+    std::ranges::fill(m_sums, 0);
+    for (std::uint32_t i = 0; i < rows; ++i) {
+        if (m_input->ReadAll(m_row.data(), m_row.size()) != m_row.size()) return false;
+        if (bits == 8)
+            for (std::size_t x = 0; x < m_sums.size(); ++x) m_sums[x] += m_row[x];
+        else
+            for (std::size_t x = 0; x < m_sums.size(); ++x)
+                m_sums[x] += BSE::ReadSample(m_row.data(), x, bits);
     }
+
+    std::memset(to, 0, m_rowSize);
+    const std::uint32_t samples = geometry.samplesPerPixel;
     for (std::uint32_t x = 0, first = 0; x < geometry.width; ++x) {
         const std::uint32_t end = geometry.GetColumn(x + 1);
-        const double share = 1 / (static_cast<double>(end - first) * rows);
-        for (std::size_t i = 0; i < samples; ++i) {
-            const std::int64_t sum = m_totals[end * samples + i] - m_totals[first * samples + i];
-            // Half a step away from the next mean, which rounding thus can't reach.
-            const double mean = (static_cast<double>(sum) + 0.5) * share;
-            BSE::WriteSample(to, x * samples + i, geometry.bitsPerSample, static_cast<std::uint32_t>(mean));
+        const std::uint64_t count = std::uint64_t{end - first} * rows;
+        for (std::uint32_t sample = 0; sample < samples; ++sample) {
+            std::uint64_t sum = 0;
+            for (std::uint32_t i = first; i < end; ++i) sum += m_sums[std::size_t{i} * samples + sample];
+            const std::uint64_t mean = sum / count;
+            BSE::WriteSample(to, std::uint64_t{x} * samples + sample, bits, static_cast<std::uint32_t>(mean));
         }
         first = end;
     }
+    return true;
 }
 
 CConvertToGrayFilter::CConvertToGrayFilter(BSE::CByteStreamPtr samples, std::uint32_t width,

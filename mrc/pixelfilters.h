@@ -44,15 +44,9 @@ protected:
     bool ReadRow(unsigned char* to) override;
 
 private:
-    bool AddRows(std::uint32_t rows);
-    // `samples` is a constant for the usual pages.
-    void WriteMeans(unsigned char* to, std::uint32_t rows, auto samples);
-
     SGeometry m_geometry;
     std::vector<unsigned char> m_row;
     std::vector<std::uint32_t> m_sums; // of each sample of a row over the rows of the new one
-    std::vector<std::uint16_t> m_shortSums;
-    std::vector<std::int64_t> m_totals; // of all samples to the left
 };
 
 // RGB to one byte a pixel.

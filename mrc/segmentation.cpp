@@ -24,8 +24,8 @@ std::int32_t ChooseThreshold(const COCRImage& page) {
 }
 
 struct CSum {
-    std::array<std::uint64_t, 3> colors{};
-    std::uint64_t count = 0;
+    std::array<double, 3> colors{}; // whole numbers, which divide faster so
+    double count = 0;
 };
 
 // The pixels of a cell, by what they are.
@@ -41,24 +41,28 @@ public:
 
     // Edges are mixed with what is behind them, and count only where there is nothing better.
     void Set(std::size_t cell, const CSum& core, const CSum& edge) {
-        const CSum& sum = core.count > 0 ? core : edge;
-        if (sum.count == 0) return;
-        m_knowledge[cell] = core.count > 0 ? kCore : kEdge;
-        for (std::size_t i = 0; i < m_samples; ++i)
-            m_colors[cell * m_samples + i] = static_cast<unsigned char>(sum.colors[i] / sum.count);
+        if (core.count > 0)
+            Store(cell, core, kCore);
+        else if (edge.count > 0)
+            Store(cell, edge, kEdge);
     }
 
-    // What lies near a core, so many cells away, has its colour. Edges alone share theirs a little less far.
-    void Spread(std::size_t reach) {
+    // Edges get the mean around them, up to so many cells away.
+    void BlurEdges(std::size_t reach) {
         const CCellColors old = *this;
-        for (std::size_t y = 0; y < m_height; ++y)
-            for (std::size_t x = 0; x < m_width; ++x) {
-                const std::size_t cell = y * m_width + x;
-                if (old.m_knowledge[cell] == kCore) continue;
-                const CSum cores = old.AddUpAround(x, y, reach, kCore);
-                if (cores.count == 0 && (reach == 1 || old.m_knowledge[cell] == kNothing)) continue;
-                Set(cell, cores, old.AddUpAround(x, y, reach - 1, kEdge));
-            }
+        for (std::size_t cell = 0; cell < m_knowledge.size(); ++cell)
+            if (m_knowledge[cell] == kEdge)
+                Store(cell, old.AddUpAround(cell % m_width, cell / m_width, reach, kEdge), kEdge);
+    }
+
+    // What lies near a core has its colour.
+    void SpreadCores(std::size_t reach) {
+        for (std::size_t y = 0; y < m_height; ++y) {
+            const std::vector<bool> hasCore = FindCores(y, reach);
+            for (std::size_t x = 0; x < m_width; ++x)
+                if (hasCore[x] && m_knowledge[y * m_width + x] != kCore)
+                    Store(y * m_width + x, AddUpAround(x, y, reach, kCore), kNearCore);
+        }
     }
 
     // What a page has for a layer of which it shows nothing.
@@ -87,8 +91,30 @@ public:
     }
 
 private:
-    enum Knowledge : std::uint8_t { kNothing, kEdge, kCore };
+    enum Knowledge : std::uint8_t { kNothing, kEdge, kNearCore, kCore };
 
+    void Store(std::size_t cell, const CSum& sum, Knowledge knowledge) {
+        m_knowledge[cell] = knowledge;
+        for (std::size_t i = 0; i < m_samples; ++i)
+            m_colors[cell * m_samples + i] = static_cast<unsigned char>(sum.colors[i] / sum.count);
+    }
+
+    // Which cells of a row have a core near them. Most of a layer's are far from any.
+    [[nodiscard]] std::vector<bool> FindCores(std::size_t y, std::size_t reach) const {
+        std::vector<Knowledge> column(m_width);
+        for (std::size_t row = std::max(y, reach) - reach; row < std::min(y + reach + 1, m_height); ++row)
+            for (std::size_t x = 0; x < m_width; ++x) {
+                const Knowledge knowledge = m_knowledge[row * m_width + x];
+                column[x] = knowledge > column[x] ? knowledge : column[x];
+            }
+        std::vector<bool> hasCore(m_width);
+        for (std::size_t x = 0, end = 0; x < m_width; ++x) // up to `end` they are known
+            if (column[x] == kCore)
+                for (end = std::max(end, std::max(x, reach) - reach); end < std::min(x + reach + 1, m_width);
+                     ++end)
+                    hasCore[end] = true;
+        return hasCore;
+    }
     // The cells of a rectangle of which enough is known.
     [[nodiscard]] CSum AddUp(std::size_t left, std::size_t top, std::size_t right, std::size_t bottom,
                              Knowledge least) const {
@@ -145,8 +171,7 @@ class CColumnSums {
 public:
     static constexpr std::uint32_t kMostRows = 255; // whose sums and counts fit
 
-    explicit CColumnSums(std::size_t bytes)
-        : m_colors(bytes * 8 * samples), m_counts(bytes * 8), m_totals(m_counts.size() + 1) {}
+    explicit CColumnSums(std::size_t bytes) : m_colors(bytes * 8 * samples), m_counts(bytes * 8) {}
 
     // Those whose bits are set.
     void Add(const unsigned char* pixels, std::size_t byte, unsigned bits) {
@@ -161,17 +186,15 @@ public:
     // Moves what was added to the cells between the given columns.
     void MoveTo(std::vector<CCellSums>& cells, Kind kind, const std::vector<std::uint32_t>& columns) {
         if (std::exchange(m_isEmpty, true)) return;
-        std::array<std::uint32_t, samples + 1> total{}; // differences stay right when it overflows
-        for (std::size_t x = 0; x < m_counts.size(); ++x) {
-            for (std::size_t i = 0; i < samples; ++i) total[i] += m_colors[x * samples + i];
-            total[samples] += m_counts[x];
-            m_totals[x + 1] = total;
-        }
-        for (std::size_t cell = 0; cell < cells.size(); ++cell) {
-            const auto &left = m_totals[columns[cell]], &right = m_totals[columns[cell + 1]];
+        for (std::size_t cell = 0, x = 0; cell < cells.size(); ++cell) {
+            std::array<std::uint32_t, samples + 1> sums{};
+            for (; x < columns[cell + 1]; ++x) {
+                for (std::size_t i = 0; i < samples; ++i) sums[i] += m_colors[x * samples + i];
+                sums[samples] += m_counts[x];
+            }
             CSum& sum = cells[cell][kind];
-            for (std::size_t i = 0; i < samples; ++i) sum.colors[i] += right[i] - left[i];
-            sum.count += right[samples] - left[samples];
+            for (std::size_t i = 0; i < samples; ++i) sum.colors[i] += sums[i];
+            sum.count += sums[samples];
         }
         std::ranges::fill(m_colors, 0);
         std::ranges::fill(m_counts, 0);
@@ -180,7 +203,6 @@ public:
 private:
     std::vector<std::uint16_t> m_colors;
     std::vector<std::uint8_t> m_counts;
-    std::vector<std::array<std::uint32_t, samples + 1>> m_totals; // of all columns to the left
     bool m_isEmpty = true;
 };
 
@@ -247,10 +269,16 @@ CColorLayers Split(const COCRImage& page, const COCRImage& mask, const SGeometry
         }
     }
     const std::uint32_t reach = std::max(kReach * 16 / geometry.sixteenths, 1u);
-    foreground.Spread(reach);
-    background.Spread(reach);
-    CColorLayers layers{{geometry.width, geometry.height, page.bitsPerPixel},
-                        {geometry.width, geometry.height, page.bitsPerPixel}};
+    for (CCellColors* const layer : {&foreground, &background}) {
+        if (reach > 1) layer->BlurEdges(reach - 1);
+        layer->SpreadCores(reach);
+    }
+    CColorLayers layers;
+    for (COCRImage* const layer : {&layers.foreground, &layers.background}) {
+        layer->width = geometry.width;
+        layer->height = geometry.height;
+        layer->bitsPerPixel = page.bitsPerPixel;
+    }
     layers.foreground.pixels = std::move(foreground).Complete(page, &CColorRange::darkest);
     layers.background.pixels = std::move(background).Complete(page, &CColorRange::brightest);
     return layers;

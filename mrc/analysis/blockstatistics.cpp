@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
+#include <utility>
 
 namespace TIFF {
 
@@ -37,13 +39,18 @@ void SortBlock(CBlockValues& values) {
         ++counts[value];
         present[value / 64] |= std::uint64_t{1} << value % 64;
     }
-    std::uint8_t* to = values.data();
+    // Whole runs are written at a time, and the next one over what is too much.
+    constexpr std::size_t run = 16;
+    std::array<std::uint8_t, kBlockPixels + run> sorted;
+    std::size_t end = 0;
     for (std::size_t i = 0; i < present.size(); ++i)
         for (std::uint64_t left = present[i]; left != 0; left &= left - 1) {
             const std::size_t value = i * 64 + static_cast<std::size_t>(std::countr_zero(left));
-            for (std::uint8_t* const end = to + counts[value]; to != end; ++to)
-                *to = static_cast<std::uint8_t>(value);
+            const std::size_t start = std::exchange(end, end + counts[value]);
+            for (std::size_t to = start; to < end; to += run)
+                std::memset(&sorted[to], static_cast<int>(value), run);
         }
+    std::copy_n(sorted.begin(), values.size(), values.begin());
 }
 
 COtsuSplit FindOtsuSplitStepByStep(const CBlockValues& sorted) {

@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
+#include <vector>
 
 namespace TIFF {
 namespace {
@@ -17,25 +18,62 @@ constexpr int kPaperTolerance = 22;
 using CColor = std::array<int, kChannels>;
 using CBlock = std::array<std::uint8_t, kBlockBytes>; // pixel by pixel
 
-CColor ComputeMedianColor(const COCRImage& page) {
+// The median of each channel over every `step`th row.
+CColor ComputeMedianColor(const COCRImage& page, std::size_t step) {
     // Neighbours are often equal: with counts of their own they needn't wait for each other.
     std::array<std::array<std::array<std::uint32_t, 256>, kChannels>, 2> counts{};
-    for (std::size_t i = 0; i < page.pixels.size(); i += kChannels)
-        for (std::size_t channel = 0; channel < kChannels; ++channel)
-            ++counts[i % 2][channel][page.pixels[i + channel]];
+    std::uint64_t pixels = 0;
+    for (std::size_t y = 0; y < page.height; y += step, pixels += page.width) {
+        const unsigned char* pixel = page.GetRow(y);
+        for (std::size_t x = 0; x < page.width; ++x, pixel += kChannels)
+            for (std::size_t channel = 0; channel < kChannels; ++channel)
+                ++counts[x % 2][channel][pixel[channel]];
+    }
     CColor median{};
-    const std::uint64_t half = std::uint64_t{page.width} * page.height / 2;
     for (std::size_t channel = 0; channel < kChannels; ++channel) {
         std::uint64_t sum = 0;
         for (std::size_t value = 0;; ++value) {
             sum += std::uint64_t{counts[0][channel][value]} + counts[1][channel][value];
-            if (sum >= half) {
+            if (sum >= pixels / 2) {
                 median[channel] = static_cast<int>(value);
                 break;
             }
         }
     }
     return median;
+}
+
+// Comparing all samples is much faster than counting them by their value.
+bool IsMedianColor(const COCRImage& page, const CColor& color) {
+    constexpr std::uint32_t mostRows = 255; // that bytes can count
+    const std::size_t size = page.GetRowSize();
+    std::vector<std::uint8_t> median(size), below(size), upTo(size);
+    for (std::size_t i = 0; i < size; ++i) median[i] = static_cast<std::uint8_t>(color[i % kChannels]);
+    std::array<std::uint64_t, kChannels> samplesBelow{}, samplesUpTo{};
+    for (std::uint32_t y = 0; y < page.height;) {
+        std::ranges::fill(below, 0);
+        std::ranges::fill(upTo, 0);
+        for (const std::uint32_t end = std::min(page.height, y + mostRows); y < end; ++y) {
+            const unsigned char* const row = page.GetRow(y);
+            for (std::size_t i = 0; i < size; ++i) {
+                below[i] = static_cast<std::uint8_t>(below[i] + (row[i] < median[i]));
+                upTo[i] = static_cast<std::uint8_t>(upTo[i] + (row[i] <= median[i]));
+            }
+        }
+        for (std::size_t i = 0; i < size; ++i) {
+            samplesBelow[i % kChannels] += below[i];
+            samplesUpTo[i % kChannels] += upTo[i];
+        }
+    }
+    const std::uint64_t half = std::uint64_t{page.width} * page.height / 2;
+    return std::ranges::all_of(samplesBelow, [&](std::uint64_t count) { return count < half; }) &&
+           std::ranges::all_of(samplesUpTo, [&](std::uint64_t count) { return count >= half; });
+}
+
+CColor ComputeMedianColor(const COCRImage& page) {
+    constexpr std::size_t fewRows = 16;
+    const CColor guess = ComputeMedianColor(page, fewRows);
+    return IsMedianColor(page, guess) ? guess : ComputeMedianColor(page, 1);
 }
 
 CBlock ReadBlock(const COCRImage& page, int column, int row) {
@@ -48,34 +86,47 @@ CBlock ReadBlock(const COCRImage& page, int column, int row) {
     return block;
 }
 
-// The middle quarter of the sorted samples, from the 38th to the 62nd percentile, comes near the paper's
-// colour.
-bool IsPaper(const CBlock& block, const CColor& paper) {
-    constexpr int leastBelow = 24, leastAbove = 26; // of 64 samples
-    constexpr std::size_t rowBytes = kBlockSize * kChannels;
-    // Whole rows are counted at once, whatever their channels.
-    std::array<std::uint8_t, rowBytes> darkest, brightest, below{}, above{};
-    for (std::size_t i = 0; i < rowBytes; ++i) {
-        const int color = paper[i % kChannels];
-        darkest[i] = static_cast<std::uint8_t>(std::max(color - kPaperTolerance + 1, 0));
-        brightest[i] = static_cast<std::uint8_t>(std::min(color + kPaperTolerance - 1, 255));
-    }
-    for (std::size_t y = 0; y < kBlockSize; ++y)
-        for (std::size_t i = 0; i < rowBytes; ++i) {
-            const std::uint8_t sample = block[y * rowBytes + i];
-            below[i] = static_cast<std::uint8_t>(below[i] + (sample <= brightest[i]));
-            above[i] = static_cast<std::uint8_t>(above[i] + (sample >= darkest[i]));
+// Tells which blocks show paper: where the middle quarter of the sorted samples, from the 38th to the 62nd
+// percentile, comes near its colour.
+class CPaperSearch {
+public:
+    CPaperSearch(const COCRImage& page, const CColor& paper)
+        : m_page(page), m_darkest(page.GetRowSize()), m_brightest(m_darkest), m_below(m_darkest),
+          m_above(m_darkest) {
+        for (std::size_t i = 0; i < m_darkest.size(); ++i) {
+            const int color = paper[i % kChannels];
+            m_darkest[i] = static_cast<std::uint8_t>(std::max(color - kPaperTolerance + 1, 0));
+            m_brightest[i] = static_cast<std::uint8_t>(std::min(color + kPaperTolerance - 1, 255));
         }
-    for (std::size_t channel = 0; channel < kChannels; ++channel) {
-        int samplesBelow = 0, samplesAbove = 0;
-        for (std::size_t i = channel; i < rowBytes; i += kChannels) {
-            samplesBelow += below[i];
-            samplesAbove += above[i];
-        }
-        if (samplesBelow < leastBelow || samplesAbove < leastAbove) return false;
     }
-    return true;
-}
+    void ReadBand(int band) {
+        std::ranges::fill(m_below, 0);
+        std::ranges::fill(m_above, 0);
+        for (int y = 0; y < kBlockSize; ++y) {
+            const unsigned char* const row = m_page.GetRow(static_cast<std::size_t>(band) * kBlockSize + y);
+            for (std::size_t i = 0; i < m_below.size(); ++i) {
+                m_below[i] = static_cast<std::uint8_t>(m_below[i] + (row[i] <= m_brightest[i]));
+                m_above[i] = static_cast<std::uint8_t>(m_above[i] + (row[i] >= m_darkest[i]));
+            }
+        }
+    }
+    [[nodiscard]] bool IsPaper(int column) const {
+        constexpr int leastBelow = 24, leastAbove = 26; // of 64 samples
+        const std::size_t left = static_cast<std::size_t>(column) * kBlockSize * kChannels;
+        CColor below{}, above{};
+        for (std::size_t i = left; i < left + kBlockSize * kChannels; i += kChannels)
+            for (std::size_t channel = 0; channel < kChannels; ++channel) {
+                below[channel] += m_below[i + channel];
+                above[channel] += m_above[i + channel];
+            }
+        return std::ranges::min(below) >= leastBelow && std::ranges::min(above) >= leastAbove;
+    }
+
+private:
+    const COCRImage& m_page;
+    // Of each sample in a row, and how many of a band keep to them.
+    std::vector<std::uint8_t> m_darkest, m_brightest, m_below, m_above;
+};
 
 using CMatrix = std::array<std::array<double, kChannels>, kChannels>;
 
@@ -175,14 +226,12 @@ bool IsPicture(const CBlock& block) {
 CByteImage ClassifyBlocks(const COCRImage& page) {
     CByteImage map(static_cast<int>((page.width + kBlockSize - 1) / kBlockSize),
                    static_cast<int>((page.height + kBlockSize - 1) / kBlockSize));
-    const CColor paper = ComputeMedianColor(page);
+    CPaperSearch search(page, ComputeMedianColor(page));
     const int right = map.GetWidth() - 1, bottom = map.GetHeight() - 1;
     if (right == 0 || bottom == 0) return map;
     for (int y = 0; y < bottom; ++y) {
-        for (int x = 0; x < right; ++x) {
-            const CBlock block = ReadBlock(page, x, y);
-            map.At(x, y) = !IsPaper(block, paper) && IsPicture(block);
-        }
+        search.ReadBand(y);
+        for (int x = 0; x < right; ++x) map.At(x, y) = !search.IsPaper(x) && IsPicture(ReadBlock(page, x, y));
         map.At(right, y) = map.At(right - 1, y);
     }
     std::ranges::copy(map.GetRow(bottom - 1), map.GetRow(bottom).begin());
