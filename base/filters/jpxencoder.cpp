@@ -140,6 +140,11 @@ std::int32_t CCompression::GetSamples(void* samples, std::uint16_t component, st
     const unsigned char* from = self.m_image.data() + row * self.m_rowSize;
     const std::uint32_t bits = self.m_parameters.BitsPerComponent;
     const std::uint64_t step = self.m_parameters.Components;
+    if (bits == 8) {
+        from += column * step + component;
+        for (std::uint64_t i = 0; i < count; ++i) static_cast<std::uint8_t*>(samples)[i] = from[i * step];
+        return JP2_Success;
+    }
     const auto fill = [&](auto* to) {
         for (std::uint64_t i = 0; i < count; ++i)
             to[i] = static_cast<std::remove_reference_t<decltype(*to)>>(
