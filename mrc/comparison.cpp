@@ -18,7 +18,7 @@ constexpr int kTolerance = 48;     // between a drawn sample and those around it
 constexpr int kLostTolerance = 72; // between one of the page and those drawn around it
 constexpr std::uint32_t kTileSize = 64;
 // Pixels of a tile. Next to a damaged one, a few are enough.
-constexpr int kMostChanged = kTileSize * kTileSize / 50, kMostChangedBeside = kTileSize * kTileSize / 400;
+constexpr int kMostChanged = kTileSize * kTileSize / 32, kMostChangedBeside = kTileSize * kTileSize / 400;
 constexpr double kMostDamage = 1.0 / 3; // of the page
 
 // Rows of a layer at the width of the page.
