@@ -68,9 +68,11 @@ private:
     }
 
     void FillAll(const CColor& color) {
-        for (std::int32_t y = m_picture.top; y < m_picture.bottom; ++y)
-            for (std::int32_t x = m_picture.left; x < m_picture.right; ++x)
-                std::copy_n(color.begin(), m_samples, GetPixel(x, y));
+        const std::size_t size = static_cast<std::size_t>(m_picture.GetWidth()) * m_samples;
+        unsigned char* const first = GetPixel(m_picture.left, m_picture.top);
+        for (std::size_t i = 0; i < size; ++i) first[i] = color[i % m_samples];
+        for (std::int32_t y = m_picture.top + 1; y < m_picture.bottom; ++y)
+            std::memcpy(GetPixel(m_picture.left, y), first, size);
     }
 
     // Each column goes on as it was in the rows `from` up to `to`, beginning at row `first`.

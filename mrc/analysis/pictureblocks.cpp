@@ -12,11 +12,10 @@ namespace TIFF {
 namespace {
 
 constexpr std::size_t kChannels = 3;
-constexpr std::size_t kBlockBytes = kBlockPixels * kChannels;
 constexpr int kPaperTolerance = 22;
 
 using CColor = std::array<int, kChannels>;
-using CBlock = std::array<std::uint8_t, kBlockBytes>; // pixel by pixel
+using CBlock = std::array<CBlockValues, kChannels>;
 
 // The median of each channel over every `step`th row.
 CColor ComputeMedianColor(const COCRImage& page, std::size_t step) {
@@ -78,11 +77,13 @@ CColor ComputeMedianColor(const COCRImage& page) {
 
 CBlock ReadBlock(const COCRImage& page, int column, int row) {
     CBlock block;
-    constexpr std::size_t rowBytes = kBlockSize * kChannels;
-    for (std::size_t y = 0; y < kBlockSize; ++y)
-        std::copy_n(page.GetRow(static_cast<std::size_t>(row) * kBlockSize + y) +
-                        static_cast<std::size_t>(column) * rowBytes,
-                    rowBytes, block.begin() + y * rowBytes);
+    std::size_t pixel = 0;
+    for (std::size_t y = 0; y < kBlockSize; ++y) {
+        const unsigned char* from = page.GetRow(static_cast<std::size_t>(row) * kBlockSize + y) +
+                                    static_cast<std::size_t>(column) * kBlockSize * kChannels;
+        for (std::size_t x = 0; x < kBlockSize; ++x, ++pixel)
+            for (CBlockValues& channel : block) channel[pixel] = *from++;
+    }
     return block;
 }
 
@@ -131,24 +132,22 @@ private:
 using CMatrix = std::array<std::array<double, kChannels>, kChannels>;
 
 CMatrix ComputeCovariance(const CBlock& block) {
-    CColor mean{};
-    for (std::size_t i = 0; i < kBlockBytes; i += kChannels)
-        for (std::size_t channel = 0; channel < kChannels; ++channel) mean[channel] += block[i + channel];
-    for (int& sum : mean) sum = (sum + kBlockPixels / 2) / kBlockPixels;
-    std::array<std::array<int, kChannels>, kChannels> sums{};
-    for (std::size_t i = 0; i < kBlockBytes; i += kChannels) {
-        const int red = block[i] - mean[0], green = block[i + 1] - mean[1], blue = block[i + 2] - mean[2];
-        sums[0][0] += red * red;
-        sums[1][1] += green * green;
-        sums[2][2] += blue * blue;
-        sums[0][1] += red * green;
-        sums[1][2] += green * blue;
-        sums[0][2] += blue * red;
+    std::array<std::array<std::int16_t, kBlockPixels>, kChannels> distances; // from the mean
+    for (std::size_t channel = 0; channel < kChannels; ++channel) {
+        int sum = 0;
+        for (const std::uint8_t value : block[channel]) sum += value;
+        const int mean = (sum + kBlockPixels / 2) / kBlockPixels;
+        for (std::size_t i = 0; i < kBlockPixels; ++i)
+            distances[channel][i] = static_cast<std::int16_t>(block[channel][i] - mean);
     }
     CMatrix covariance{};
     for (std::size_t i = 0; i < kChannels; ++i)
-        for (std::size_t j = i; j < kChannels; ++j)
-            covariance[i][j] = covariance[j][i] = static_cast<double>(sums[i][j]) / kBlockPixels;
+        for (std::size_t j = i; j < kChannels; ++j) {
+            int sum = 0;
+            for (std::size_t pixel = 0; pixel < kBlockPixels; ++pixel)
+                sum += distances[i][pixel] * distances[j][pixel];
+            covariance[i][j] = covariance[j][i] = static_cast<double>(sum) / kBlockPixels;
+        }
     return covariance;
 }
 
@@ -201,17 +200,20 @@ CBlockValues Project(const CBlock& block, const std::array<double, kChannels>& d
     constexpr double longest = 1.732; // of the axis from black to white
     CBlockValues values;
     for (std::size_t i = 0; i < kBlockPixels; ++i) {
-        const std::uint8_t* pixel = &block[i * kChannels];
         const double value =
-            (direction[0] * pixel[0] + direction[1] * pixel[1] + direction[2] * pixel[2]) / longest;
+            (direction[0] * block[0][i] + direction[1] * block[1][i] + direction[2] * block[2][i]) / longest;
         // Below 0 the values go on from 255 downwards.
-        values[i] = static_cast<std::uint8_t>(static_cast<int>(std::min(value, 255.0)));
+        values[i] = static_cast<std::uint8_t>(static_cast<int>(value < 255 ? value : 255));
     }
     return values;
 }
 
 bool IsPicture(const CBlock& block) {
-    const CPrincipalAxis axis = FindPrincipalAxis(ComputeCovariance(block));
+    // Too little for a variance of 15 below, which is at most a third of it, whole numbers allowed for.
+    constexpr double leastVariance = 34;
+    const CMatrix covariance = ComputeCovariance(block);
+    if (covariance[0][0] + covariance[1][1] + covariance[2][2] < leastVariance) return false;
+    const CPrincipalAxis axis = FindPrincipalAxis(covariance);
     CBlockValues values = Project(block, axis.direction);
     SortBlock(values);
     const auto [split, variance] = FindOtsuSplit(values);

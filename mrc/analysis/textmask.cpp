@@ -109,12 +109,19 @@ COCRImage ComputeMask(const COCRImage& page, const CPageBlocks& blocks) {
 }
 
 void FillRegions(COCRImage& mask, std::span<const CRegion> regions) {
-    for (const CRegion& region : regions)
+    for (const CRegion& region : regions) {
+        if (region.GetWidth() <= 0) continue;
+        const auto first = static_cast<std::size_t>(region.left / 8);
+        const auto last = static_cast<std::size_t>((region.right - 1) / 8);
+        const int left = 0xFF >> region.left % 8, right = 0xFF00 >> ((region.right - 1) % 8 + 1);
         for (std::int32_t y = region.top; y < region.bottom; ++y) {
             unsigned char* const row = mask.GetRow(static_cast<std::size_t>(y));
-            for (std::int32_t x = region.left; x < region.right; ++x)
-                row[x / 8] = static_cast<unsigned char>(row[x / 8] | 0x80 >> x % 8);
+            row[first] = static_cast<unsigned char>(row[first] | (first == last ? left & right : left));
+            if (first == last) continue;
+            std::fill(row + first + 1, row + last, 0xFF);
+            row[last] = static_cast<unsigned char>(row[last] | right);
         }
+    }
 }
 
 } // namespace TIFF
