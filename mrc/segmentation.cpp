@@ -58,9 +58,9 @@ public:
     // What lies near a core has its colour.
     void SpreadCores(std::size_t reach) {
         for (std::size_t y = 0; y < m_height; ++y) {
-            const std::vector<bool> hasCore = FindCores(y, reach);
+            const std::vector<Knowledge> best = FindBest(y, reach);
             for (std::size_t x = 0; x < m_width; ++x)
-                if (hasCore[x] && m_knowledge[y * m_width + x] != kCore)
+                if (best[x] == kCore && m_knowledge[y * m_width + x] != kCore)
                     Store(y * m_width + x, AddUpAround(x, y, reach, kCore), kNearCore);
         }
     }
@@ -99,21 +99,20 @@ private:
             m_colors[cell * m_samples + i] = static_cast<unsigned char>(sum.colors[i] / sum.count);
     }
 
-    // Which cells of a row have a core near them. Most of a layer's are far from any.
-    [[nodiscard]] std::vector<bool> FindCores(std::size_t y, std::size_t reach) const {
+    // The best that is known near each cell of a row. Most of a layer's cells are far from any core.
+    [[nodiscard]] std::vector<Knowledge> FindBest(std::size_t y, std::size_t reach) const {
+        const auto improve = [](Knowledge* to, const Knowledge* from, std::size_t count) {
+            for (std::size_t i = 0; i < count; ++i) to[i] = from[i] > to[i] ? from[i] : to[i];
+        };
         std::vector<Knowledge> column(m_width);
         for (std::size_t row = std::max(y, reach) - reach; row < std::min(y + reach + 1, m_height); ++row)
-            for (std::size_t x = 0; x < m_width; ++x) {
-                const Knowledge knowledge = m_knowledge[row * m_width + x];
-                column[x] = knowledge > column[x] ? knowledge : column[x];
-            }
-        std::vector<bool> hasCore(m_width);
-        for (std::size_t x = 0, end = 0; x < m_width; ++x) // up to `end` they are known
-            if (column[x] == kCore)
-                for (end = std::max(end, std::max(x, reach) - reach); end < std::min(x + reach + 1, m_width);
-                     ++end)
-                    hasCore[end] = true;
-        return hasCore;
+            improve(column.data(), &m_knowledge[row * m_width], m_width);
+        std::vector<Knowledge> best = column;
+        for (std::size_t i = 1; i <= std::min(reach, m_width - 1); ++i) {
+            improve(&best[i], column.data(), m_width - i);
+            improve(best.data(), &column[i], m_width - i);
+        }
+        return best;
     }
     // The cells of a rectangle of which enough is known.
     [[nodiscard]] CSum AddUp(std::size_t left, std::size_t top, std::size_t right, std::size_t bottom,
