@@ -27,6 +27,9 @@ constexpr double kLargestDistortion = 0.001; // between the two resolutions of a
 // At lower ones JPEG, where it stands in for JPEG 2000, tints the paper.
 constexpr std::int32_t kLeastSubstituteQuality = 50;
 
+// Below it, letters need a finer mask than the page.
+constexpr double kLeastMaskResolution = 180;
+
 constexpr int kMostAttempts = 3; // to split a page without damage
 
 constexpr std::uint64_t kNoLimit = std::numeric_limits<std::uint64_t>::max();
@@ -124,8 +127,8 @@ std::optional<CImageLayers> CodeColors(TIFF::CPageLayers& page, CLayerCoder& cod
 }
 
 std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::CPageLayers& page,
-                                               CLayerCoder& coder, const COptions& options) {
-    const std::uint32_t width = page.mask.width, height = page.mask.height;
+                                               std::uint32_t width, std::uint32_t height, CLayerCoder& coder,
+                                               const COptions& options) {
     layers.mask = coder.CodeMask(page.mask, options.mrcMaskCompression);
     if (!layers.mask) return Fail("MRC failed.");
     for (auto& [place, pixels] : page.pictures) {
@@ -199,7 +202,8 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
             engine.AddPictures(*damage); // they look right as pictures
             if (!damage->empty()) continue;
         }
-        return AddMaskAndPictures(std::move(*layers), split, coder, options);
+        if (codings.resolutionX < kLeastMaskResolution) split.mask = engine.ComputeFineMask(*page);
+        return AddMaskAndPictures(std::move(*layers), split, page->width, page->height, coder, options);
     }
     return CodeWhole(*page, coder, options);
 }

@@ -68,16 +68,26 @@ bool CInternalEngine::Recognize() {
         BSE::Trace(BSE::TraceSeverity::Information, kComponent, "Couldn't compute mask.\n");
         return false;
     }
-    const CPageBlocks blocks = MeasureBlocks(*page);
+    m_blocks = MeasureBlocks(*page);
     if (m_findsPictures) {
         AddPictures(FindPictureRegions(*page));
         // These have texture; the rest of a photograph would fall apart in the layers.
-        AddPictures(FindSolidRegions(*page, blocks));
+        AddPictures(FindSolidRegions(*page, m_blocks));
     }
     if (m_makesNoMask) return true;
-    m_mask = ComputeMask(*page, blocks);
+    CompleteThresholds(m_blocks, *page);
+    m_mask = ComputeMask(*page, m_blocks);
     FillRegions(*m_mask, m_result.pictures);
     return true;
+}
+
+COCRImage CInternalEngine::ComputeFineMask(const COCRImage& page) const {
+    COCRImage mask = TIFF::ComputeFineMask(page, m_blocks);
+    std::vector<CRegion> pictures = m_result.pictures;
+    for (CRegion& picture : pictures)
+        picture = {2 * picture.left, 2 * picture.top, 2 * picture.right, 2 * picture.bottom};
+    FillRegions(mask, pictures);
+    return mask;
 }
 
 } // namespace TIFF

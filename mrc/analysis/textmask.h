@@ -8,9 +8,16 @@
 
 namespace TIFF {
 
-// Tells dark pixels (0) from light ones (1) by thresholds that follow the page's shading. The page is gray or
-// RGB with 8 bits a sample.
+// Gives every block a threshold, so that they follow the page's shading.
+void CompleteThresholds(CPageBlocks& blocks, const COCRImage& page);
+
+// Tells dark pixels (0) from light ones (1) by the thresholds of their blocks. The page is gray or RGB with 8
+// bits a sample.
 [[nodiscard]] COCRImage ComputeMask(const COCRImage& page, const CPageBlocks& blocks);
+
+// The same, with twice as many pixels each way. At low resolutions the shape of letters is in the shades of
+// their edges, and would be lost with them.
+[[nodiscard]] COCRImage ComputeFineMask(const COCRImage& page, const CPageBlocks& blocks);
 
 // Pictures count as light as a whole.
 void FillRegions(COCRImage& mask, std::span<const CRegion> regions);
