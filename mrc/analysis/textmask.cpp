@@ -69,6 +69,23 @@ void Smooth(CByteImage& map) {
                 static_cast<std::uint8_t>(sums[static_cast<std::size_t>(y) * map.GetWidth() + x] / 255);
 }
 
+// Faint letters between black ones have a threshold of their own, half way from what is darkest around them
+// to the paper.
+void RaiseForFaintText(CPageBlocks& blocks, const CByteImage& measured) {
+    for (int y = 0; y < measured.GetHeight(); ++y)
+        for (int x = 0; x < measured.GetWidth(); ++x) {
+            if (measured.At(x, y) == 0) continue;
+            int darkest = 255, lightest = 0;
+            for (int nextY = std::max(y - 1, 0); nextY < std::min(y + 2, measured.GetHeight()); ++nextY)
+                for (int nextX = std::max(x - 1, 0); nextX < std::min(x + 2, measured.GetWidth()); ++nextX) {
+                    darkest = std::min<int>(darkest, blocks.darkest.At(nextX, nextY));
+                    lightest = std::max<int>(lightest, blocks.lightest.At(nextX, nextY));
+                }
+            std::uint8_t& threshold = blocks.thresholds.At(x, y);
+            threshold = std::max(threshold, static_cast<std::uint8_t>((darkest + lightest) / 2));
+        }
+}
+
 // The brightness of a block and the pixels around it. Beyond the page its last pixels go on.
 constexpr std::size_t kWindowSize = kBlockSize + 2;
 using CWindow = std::array<std::array<int, kWindowSize>, kWindowSize>;
@@ -113,11 +130,13 @@ unsigned char FindLightPixels(const COCRImage& page, std::size_t left, std::size
 
 void CompleteThresholds(CPageBlocks& blocks, const COCRImage& page) {
     CByteImage& map = blocks.thresholds;
+    const CByteImage measured = map;
     for (int pass = 0; pass < kFillPasses; ++pass) GrowThresholds(map);
     FillBorders(map);
     if (std::ranges::find(map.GetBytes(), 0) != map.GetBytes().end())
         std::ranges::replace(map.GetBytes(), 0, ComputeGlobalThreshold(page));
     Smooth(map);
+    RaiseForFaintText(blocks, measured);
 }
 
 COCRImage ComputeMask(const COCRImage& page, const CPageBlocks& blocks) {

@@ -65,6 +65,18 @@ TEST(Analysis, MaskHoldsTextOfEveryShadeOnShadedPaper) {
     }
 }
 
+TEST(Analysis, MaskHoldsFaintTextBetweenBlackLines) {
+    const auto isInk = [](int x, int y) { return y % 40 < 26 && (x + y / 4) % 17 < 4; };
+    const auto shade = [&](int x, int y) { return !isInk(x, y) ? 248.0 : y / 40 % 2 == 0 ? 25.0 : 210.0; };
+    CInternalEngine engine;
+    const COCRImage page = DrawPage(800, 640, 8, 1, shade);
+    ASSERT_TRUE(engine.SetPage(page) && engine.Recognize());
+    int lost = 0;
+    for (int y = 0; y < 640; ++y)
+        for (int x = 0; x < 800; ++x) lost += isInk(x, y) && GetBit(*engine.GetMask(), x, y);
+    EXPECT_LT(lost, 800 * 640 / 1000);
+}
+
 // The strokes of a coarse scan are told by the shades of its pixels, four of which make one here.
 TEST(Analysis, FineMasksKeepTheShapeOfLetters) {
     constexpr int width = 403, height = 362;
