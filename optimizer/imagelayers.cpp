@@ -27,6 +27,9 @@ constexpr double kLargestDistortion = 0.001; // between the two resolutions of a
 // At lower ones JPEG, where it stands in for JPEG 2000, tints the paper.
 constexpr std::int32_t kLeastSubstituteQuality = 50;
 
+// At lower ones paper has stains around whatever is coloured. It takes little space all the same.
+constexpr std::int32_t kLeastPaperQuality = 50;
+
 // Below it, letters need a finer mask than the page.
 constexpr double kLeastMaskResolution = 180;
 
@@ -118,7 +121,8 @@ std::optional<CImageLayers> CodeWhole(TIFF::COCRImage& page, CLayerCoder& coder,
 
 // Foreground and background alone.
 std::optional<CImageLayers> CodeColors(TIFF::CPageLayers& page, CLayerCoder& coder, const COptions& options) {
-    auto background = coder.CodeColors(page.background, options.mrcLayerCompression, options.mrcLayerQuality);
+    auto background = coder.CodeColors(page.background, options.mrcLayerCompression,
+                                       std::max(options.mrcLayerQuality, kLeastPaperQuality));
     if (!background) return Fail("MRC: failed to create XObject for background layer.");
     auto foreground =
         coder.CodeForeground(page.foreground, options.mrcLayerCompression, options.mrcLayerQuality);
