@@ -59,11 +59,13 @@ CObjectPtr MakeParameters(const CCoding& coding, CImage& image, const CImageCodi
     if (coding.filter == "CCITTFaxDecode") {
         parameters.AddEntry("K", Make<CIntegerObject>(coding.faxRows));
         parameters.AddEntry("Columns", Make<CIntegerObject>(image.GetWidth()));
+        // Rows of both kinds say which they are behind an EOL. Not all readers look for that without one.
+        if (coding.faxRows > 0) parameters.AddEntry("EndOfLine", Make<CBooleanObject>(true));
     } else if (coding.compression == eComprJBIG2) {
         parameters.AddEntry("XResolution", Make<CRealObject>(codings.resolutionX));
         parameters.AddEntry("YResolution", Make<CRealObject>(codings.resolutionY));
     } else if (IsLossy(coding.compression)) {
-        parameters.AddEntry("Quality", Make<CIntegerObject>(codings.quality));
+        parameters.AddEntry("Quality", Make<CIntegerObject>(std::max(codings.quality, 1))); // 0 is no quality
     }
     return parameters;
 }

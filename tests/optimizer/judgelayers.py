@@ -69,10 +69,10 @@ def read_words(picture):
     return set(re.findall(r'\w+', run('tesseract', picture, '-')))
 
 
-def judge(optimize, folder, name, is_gray):
+def judge(optimize, folder, name, is_gray, options=()):
     scan, layers, ebook = (folder / f'{name}{end}.pdf' for end in ('', '-layers', '-ebook'))
     words = set(make_scan(scan, is_gray, len(name)))
-    run(optimize, 'Profile=4', scan, layers)
+    run(optimize, 'Profile=4', *options, scan, layers)
     run('qpdf', '--check', layers)
     run('gs', '-q', '-sDEVICE=pdfwrite', '-dPDFSETTINGS=/ebook', '-o', ebook, scan)
     for pdf in (scan, layers):
@@ -103,7 +103,10 @@ def judge(optimize, folder, name, is_gray):
 def main():
     with tempfile.TemporaryDirectory() as temporary:
         folder = Path(sys.argv[2] if len(sys.argv) > 2 else temporary)
-        results = [judge(sys.argv[1], folder, name, is_gray) for name, is_gray in (('colour', False), ('gray', True))]
+        optimize = sys.argv[1]
+        results = [judge(optimize, folder, 'colour', False),
+                   # Two-dimensional Group 3, which readers don't all take the same way, and no quality at all.
+                   judge(optimize, folder, 'gray', True, ['MrcMaskCompression=5', 'MrcLayerQuality=0'])]
     sys.exit(not all(results))
 
 
