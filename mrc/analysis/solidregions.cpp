@@ -13,7 +13,7 @@ namespace {
 constexpr int kLeastBlocks = 12;      // on each side of a photograph
 constexpr int kLeastContrast = 24;    // between paper and what isn't
 constexpr double kDarkestPaper = .7;  // of the lightest, where a page is shaded
-constexpr double kLeastDeviation = 8; // of the brightness of blocks; plain areas have less
+constexpr double kLeastDeviation = 4; // of the brightness of blocks; plain areas have less
 
 int FindPaper(std::vector<std::uint8_t> values) {
     const auto place = values.begin() + static_cast<std::ptrdiff_t>(values.size() * 9 / 10);

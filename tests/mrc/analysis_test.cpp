@@ -153,6 +153,24 @@ TEST(Analysis, FindsPhotographsToThePixel) {
     }
 }
 
+// Beside a panel that is just as dark.
+TEST(Analysis, FindsSmoothPhotographsOfLittleContrast) {
+    const auto shade = [](int x, int y) {
+        if (y < 100 || y >= 400) return 210.0;
+        if (x >= 100 && x < 350) return 140 + 9 * std::sin(x / 40.0) * std::cos(y / 50.0);
+        return x >= 450 && x < 700 ? 140.0 : 210.0;
+    };
+    for (const std::uint32_t bits : {24u, 8u}) {
+        const COCRImage page = DrawPage(800, 500, bits, 1, shade);
+        CInternalEngine engine;
+        ASSERT_TRUE(engine.SetParameters("RecognizePictures=true;") && engine.SetPage(page));
+        ASSERT_TRUE(engine.Recognize());
+        ASSERT_EQ(engine.GetResult().pictures.size(), 1u) << bits;
+        EXPECT_NEAR(engine.GetResult().pictures[0].left, 100, 20);
+        EXPECT_NEAR(engine.GetResult().pictures[0].right, 350, 20);
+    }
+}
+
 // Too small to be found by anything but its texture.
 TEST(Analysis, TheMaskLeavesOutSmallPhotographs) {
     std::minstd_rand random(7);
