@@ -229,7 +229,9 @@ void CImagePass::Change(CWork& work) {
         (GetAllowed(m_options, image) & kSplitIntoLayers) != 0 && !work.mask && !work.use.isBlended;
     if (isSplit && IsSplittable(image, work.use.resolutionX, work.use.resolutionY)) {
         work.scan = MakeCopy(image.GetObject());
-        if (work.scan.HasColor()) ConvertColors(work.scan, m_options.colorConversion);
+        // Layers are never CMYK. They keep their colours where the whole image might keep them as well.
+        const bool isConverted = m_options.colorConversion != eConvCMYK || m_options.forceRecompression;
+        if (image.HasColor() && isConverted) ConvertColors(work.scan, m_options.colorConversion);
     }
     work.isChanged |= ReduceResolution(image, work.use, m_options);
     if (image.HasColor() && !image.HasDecode())

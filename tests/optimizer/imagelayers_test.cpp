@@ -98,6 +98,21 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
     }
 }
 
+// Layers are never CMYK.
+TEST(ImageLayers, ScansForCMYKAreSplitUnlessTheyMustBeConverted) {
+    for (const bool isForced : {false, true}) {
+        CSaved saved({kPage}, {SpellStream("", kContent), MakeImage("/ColorSpace/DeviceRGB", MakeScan(3))},
+                     [&](COptions& options) {
+                         options.SetProfile(4);
+                         options.colorConversion = eConvCMYK;
+                         options.forceRecompression = isForced;
+                     });
+        const CObjectPtr image = saved.GetPage(1)["Resources"]["XObject"]["X"];
+        EXPECT_EQ(image["Mask"].IsStream(), !isForced);
+        EXPECT_TRUE(image["ColorSpace"].IsName(isForced ? "DeviceCMYK" : "DeviceRGB"));
+    }
+}
+
 // PDF/A-1 has JPEG in place of JPEG 2000.
 TEST(ImageLayers, PaperKeepsItsColourInArchives) {
     const std::string metadata = SpellStream(
