@@ -28,7 +28,7 @@ constexpr double kLargestDistortion = 0.001; // between the two resolutions of a
 constexpr std::int32_t kLeastSubstituteQuality = 50;
 
 // At lower ones paper has stains around whatever is coloured. It takes little space all the same.
-constexpr std::int32_t kLeastPaperQuality = 50;
+constexpr std::int32_t kLeastPaperQuality = 40;
 
 // Below it, letters need a finer mask than the page.
 constexpr double kLeastMaskResolution = 180;
