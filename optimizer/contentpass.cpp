@@ -252,7 +252,8 @@ CContentPass::FormKind CContentPass::GetKind(const CObjectPtr& form) const {
 bool CContentPass::IsVisible(const CObjectPtr& image) const {
     if (!m_options.clipImages) return true;
     const CImageRecord* record = m_analysis.FindImage(m_redundantObjects.GetRepresentative(image));
-    return !record || record->IsVisible();
+    // Readers may find the size in the data when the entries are wrong.
+    return !record || record->width <= 0 || record->height <= 0 || record->IsVisible();
 }
 
 const CImageResult* CContentPass::FindResult(const CObjectPtr& image) const {

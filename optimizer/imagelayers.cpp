@@ -8,6 +8,7 @@
 #include "mrc/layers.h"
 #include "mrc/pictures.h"
 #include "optimizer/tiffdocument.h"
+#include "pdf/core/imageinfo.h"
 #include "pdf/core/indirect.h"
 #include "pdf/core/streamobject.h"
 #include "pdf/core/values.h"
@@ -43,6 +44,10 @@ std::nullopt_t Fail(const char* message) {
     return std::nullopt;
 }
 
+CObjectPtr FindColorSpace(const CImage& image) {
+    return CImageInfo(image.GetObject()).Get("ColorSpace", "CS");
+}
+
 // Codes the layers of one image for the output. They come as plain samples, which it takes.
 class CLayerCoder {
 public:
@@ -75,7 +80,8 @@ private:
         image.SetWidth(static_cast<std::int32_t>(layer.width));
         image.SetHeight(static_cast<std::int32_t>(layer.height));
         image.SetBitsPerComponent(layer.bitsPerPixel == 1 ? 1 : 8);
-        CopyEntries(object, {"ColorSpace", "Intent", "Interpolate", "OC"});
+        object.AddEntry("ColorSpace", FindColorSpace(m_whole));
+        CopyEntries(object, {"Intent", "Interpolate", "OC"});
         return object;
     }
     void CopyEntries(const CObjectPtr& to, std::initializer_list<const char*> keys) const {
@@ -166,7 +172,9 @@ std::uint64_t CImageLayers::GetSize() const {
 
 bool IsSplittable(CImage& image, double resolutionX, double resolutionY) {
     const CColorSpace* const space = image.GetColorSpace();
-    if (!space || image.IsImageMask() || image.GetBitsPerComponent() != 8) return false;
+    // Readers don't agree about images that don't name one.
+    if (!space || !FindColorSpace(image) || image.IsImageMask() || image.GetBitsPerComponent() != 8)
+        return false;
     const int components = space->GetNComponents();
     using enum TColorSpaceFamily;
     const TColorSpaceFamily family = space->GetFamily();

@@ -72,6 +72,7 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
     } cases[] = {
         {"a colour scan", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)), kContent, 3},
         {"a gray one", MakeImage("/ColorSpace/DeviceGray", MakeScan(1)), kContent, 3},
+        {"with short keys", MakeImage("/CS/DeviceRGB", MakeScan(3)), kContent, 3},
         {"the half of it that can be seen", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)),
          "0 48 96 48 re W n " + kContent, 2},
         {"with a small drawing", MakeImage("/ColorSpace/DeviceRGB", MakeDrawing(70)), kContent, 4},
@@ -95,6 +96,7 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
         EXPECT_EQ(Count(saved.GetContent(1), " Do"), drawn) << saved.GetContent(1);
         const CObjectPtr foreground = saved.GetPage(1)["Resources"]["XObject"]["X"];
         EXPECT_EQ(foreground["Mask"].IsStream(), drawn > Count(content, " Do"));
+        EXPECT_TRUE(foreground["ColorSpace"]);
     }
 }
 

@@ -249,6 +249,10 @@ TEST(ImagePass, CropsToWhatThePagesShow) {
     const std::string form = SpellStream("/Subtype/Form/BBox[0 0 72 72]", "72 0 0 72 0 0 cm /X Do");
     CSaved copied({image, form}, crop, "q " + place + " Q /Y Do");
     EXPECT_EQ(copied.Describe(copied.Get("X")), "64 64 8 DeviceGray ");
+
+    // Some readers ask the data for their size, so it can't be said that nothing is to be seen.
+    CSaved sizeless({SpellStream("/Subtype/Image/Filter/JPXDecode", "")}, crop);
+    EXPECT_NE(sizeless.GetContent().find("/X Do"), std::string::npos);
 }
 
 TEST(ImagePass, ScalesDownWhatIsAboveTheThreshold) {
