@@ -55,6 +55,11 @@ public:
                 Store(cell, old.AddUpAround(cell % m_width, cell / m_width, reach, kEdge), kEdge);
     }
 
+    void ReplaceEdges(const auto& find) {
+        for (std::size_t cell = 0; cell < m_knowledge.size(); ++cell)
+            if (m_knowledge[cell] == kEdge) Store(cell, find(cell % m_width, cell / m_width), kEdge);
+    }
+
     // What lies near a core has its colour.
     void SpreadCores(std::size_t reach) {
         for (std::size_t y = 0; y < m_height; ++y) {
@@ -228,6 +233,26 @@ public:
         return cells;
     }
 
+    // The darkest pixel of ink in a cell or next to it.
+    [[nodiscard]] CSum FindDarkest(std::size_t column, std::uint32_t row) const {
+        CSum darkest;
+        const std::uint32_t left = std::max(m_columns[column], 1u) - 1;
+        const std::uint32_t right = std::min(m_columns[column + 1] + 1, m_page.width);
+        const std::uint32_t top = std::max(m_geometry.GetRow(row), 1u) - 1;
+        const std::uint32_t bottom = std::min(m_geometry.GetRow(row + 1) + 1, m_page.height);
+        for (std::uint32_t y = top; y < bottom; ++y)
+            for (std::uint32_t x = left; x < right; ++x) {
+                if ((m_isLight.GetRow(y)[x / 8] >> (7 - x % 8) & 1) != 0) continue;
+                CSum pixel{{}, 1};
+                std::copy_n(m_page.GetRow(y) + x * samples, samples, pixel.colors.begin());
+                const auto getBrightness = [](const CSum& sum) {
+                    return sum.colors[0] + sum.colors[1] + sum.colors[2];
+                };
+                if (darkest.count == 0 || getBrightness(pixel) < getBrightness(darkest)) darkest = pixel;
+            }
+        return darkest;
+    }
+
 private:
     void AddRow(std::uint32_t y) {
         const std::size_t size = m_isLight.GetRowSize();
@@ -268,10 +293,12 @@ CColorLayers Split(const COCRImage& page, const COCRImage& mask, const SGeometry
         }
     }
     const std::uint32_t reach = std::max(kReach * 16 / geometry.sixteenths, 1u);
-    for (CCellColors* const layer : {&foreground, &background}) {
-        if (reach > 1) layer->BlurEdges(reach - 1);
-        layer->SpreadCores(reach);
-    }
+    foreground.SpreadCores(reach);
+    // Thin strokes are all edge, and as black as thick ones where they are darkest.
+    foreground.ReplaceEdges(
+        [&](std::size_t x, std::size_t y) { return reader.FindDarkest(x, static_cast<std::uint32_t>(y)); });
+    if (reach > 1) background.BlurEdges(reach - 1);
+    background.SpreadCores(reach);
     CColorLayers layers;
     for (COCRImage* const layer : {&layers.foreground, &layers.background}) {
         layer->width = geometry.width;

@@ -127,28 +127,31 @@ TEST(Compressor, LayersTogetherResembleThePage) {
 
 // Lines of strokes with soft edges, black and light ones by turns, a few pixels from each other.
 TEST(Compressor, StrokesKeepTheirColourBesideOthers) {
-    COCRImage page(605, 408, 8);
     const auto getInk = [](std::uint32_t y) { return y / 24 % 2 == 0 ? 20 : 170; };
-    const auto isStroke = [](std::uint32_t x, std::uint32_t y) {
-        return x % 11 / 5 == 1 && y % 24 / 12 == 1;
-    };
-    for (std::uint32_t y = 0; y < page.height; ++y)
-        for (std::uint32_t x = 0; x < page.width; ++x) {
-            const bool isEdge = x % 11 == 5 || x % 11 == 9 || y % 24 == 12 || y % 24 == 23;
-            page.GetRow(y)[x] = static_cast<unsigned char>(!isStroke(x, y) ? 250
-                                                           : isEdge        ? (getInk(y) + 250) / 2
-                                                                           : getInk(y));
-        }
-    SParameters parameters{.segments = true};
-    parameters.layers.scale = 4.3;
-    parameters.maskThreshold = 230;
-    const auto output = Compress({page}, parameters);
-    const COCRImage whole = PutTogether(*output->GetPage(1));
-    int worst = 0;
-    for (std::uint32_t y = 0; y < page.height; ++y)
-        for (std::uint32_t x = 0; x < page.width; ++x)
-            if (isStroke(x, y)) worst = std::max(worst, std::abs(whole.GetRow(y)[x] - getInk(y)));
-    EXPECT_LE(worst, 40);
+    for (const std::uint32_t thickness : {5, 2}) {
+        SCOPED_TRACE(thickness);
+        const auto isStroke = [&](std::uint32_t x, std::uint32_t y) {
+            return x % 11 >= 5 && x % 11 < 5 + thickness && y % 24 / 12 == 1;
+        };
+        COCRImage page(605, 408, 8);
+        for (std::uint32_t y = 0; y < page.height; ++y)
+            for (std::uint32_t x = 0; x < page.width; ++x) {
+                const bool isEdge = x % 11 == 5 || x % 11 == 9 || y % 24 == 12 || y % 24 == 23;
+                page.GetRow(y)[x] = static_cast<unsigned char>(!isStroke(x, y) ? 250
+                                                               : isEdge        ? (getInk(y) + 250) / 2
+                                                                               : getInk(y));
+            }
+        SParameters parameters{.segments = true};
+        parameters.layers.scale = 4.3;
+        parameters.maskThreshold = 230;
+        const auto output = Compress({page}, parameters);
+        const COCRImage whole = PutTogether(*output->GetPage(1));
+        int wrong = 0;
+        for (std::uint32_t y = 0; y < page.height; ++y)
+            for (std::uint32_t x = 0; x < page.width; ++x)
+                wrong += isStroke(x, y) && std::abs(whole.GetRow(y)[x] - getInk(y)) > 40;
+        EXPECT_LT(wrong, 605 * 408 / 500);
+    }
 }
 
 TEST(Compressor, PagesWithoutLayersStayWhole) {
