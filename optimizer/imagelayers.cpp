@@ -22,8 +22,9 @@
 namespace PDF {
 namespace {
 
-constexpr std::int32_t kLargestStamp = 64;   // pixels each way
-constexpr double kLargestDistortion = 0.001; // between the two resolutions of a page
+constexpr std::int32_t kLargestStamp = 64;                     // pixels each way
+constexpr std::uint64_t kLargestPage = std::uint64_t{1} << 28; // pixels, all of which are kept in memory
+constexpr double kLargestDistortion = 0.001;                   // between the two resolutions of a page
 
 // At lower ones JPEG, where it stands in for JPEG 2000, tints the paper.
 constexpr std::int32_t kLeastSubstituteQuality = 50;
@@ -183,8 +184,12 @@ bool IsSplittable(CImage& image, double resolutionX, double resolutionY) {
     const bool isEven =
         resolutionX > 0 && std::isfinite(resolutionX) &&
         std::abs(resolutionX - resolutionY) <= kLargestDistortion * std::min(resolutionX, resolutionY);
-    return isGrayOrRGB && isEven && image.GetWidth() > kLargestStamp && image.GetHeight() > kLargestStamp &&
-           !image.GetMask() && !image.GetSMask() && !image.HasDecode() && !image.IsTiedToSamples();
+    const std::int32_t width = image.GetWidth(), height = image.GetHeight();
+    const bool isPage =
+        width > kLargestStamp && height > kLargestStamp &&
+        static_cast<std::uint64_t>(width) * static_cast<std::uint64_t>(height) <= kLargestPage;
+    return isGrayOrRGB && isEven && isPage && !image.GetMask() && !image.GetSMask() && !image.HasDecode() &&
+           !image.IsTiedToSamples();
 }
 
 std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCache& colorSpaces,

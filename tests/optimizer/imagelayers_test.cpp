@@ -1,3 +1,4 @@
+#include "optimizer/imagelayers.h"
 #include "pdf/images/image.h"
 #include "tests/optimizer/savedpages.h"
 #include "tests/pdf/images/pictures.h"
@@ -183,4 +184,15 @@ TEST(ImageLayers, ASecondSaveIsLikeTheFirst) {
     }
     EXPECT_EQ(contents[0], contents[2]);
     EXPECT_EQ(contents[1], kContent);
+}
+
+// A few bytes can claim more pixels than there is memory.
+TEST(ImageLayers, GiantsStayInOnePiece) {
+    for (const std::string side : {"16000", "17000"}) {
+        const std::string image = SpellStream(
+            "/Subtype/Image/BitsPerComponent 8/ColorSpace/DeviceGray/Width " + side + "/Height " + side, "");
+        CSaved saved({kPage}, {SpellStream("", kContent), image}, [](COptions&) {});
+        CImage read(saved.GetPage(1)["Resources"]["XObject"]["X"], saved.GetDocument().GetColorSpaces());
+        EXPECT_EQ(IsSplittable(read, 300, 300), side == "16000");
+    }
 }
