@@ -32,9 +32,6 @@ constexpr std::int32_t kLeastSubstituteQuality = 50;
 // At lower ones paper has stains around whatever is coloured. It takes little space all the same.
 constexpr std::int32_t kLeastPaperQuality = 40;
 
-// Below it, letters need a finer mask than the page.
-constexpr double kLeastMaskResolution = 180;
-
 constexpr int kMostAttempts = 3; // to split a page without damage
 
 constexpr std::uint64_t kNoLimit = std::numeric_limits<std::uint64_t>::max();
@@ -138,8 +135,8 @@ std::optional<CImageLayers> CodeColors(TIFF::CPageLayers& page, CLayerCoder& cod
 }
 
 std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::CPageLayers& page,
-                                               std::uint32_t width, std::uint32_t height, CLayerCoder& coder,
-                                               const COptions& options) {
+                                               CLayerCoder& coder, const COptions& options) {
+    const std::uint32_t width = page.mask.width, height = page.mask.height;
     layers.mask = coder.CodeMask(page.mask, options.mrcMaskCompression);
     if (!layers.mask) return Fail("MRC failed.");
     for (auto& [place, pixels] : page.pictures) {
@@ -219,8 +216,7 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
             engine.AddPictures(*damage); // they look right as pictures
             if (!damage->empty()) continue;
         }
-        if (codings.resolutionX < kLeastMaskResolution) split.mask = engine.ComputeFineMask(*page);
-        return AddMaskAndPictures(std::move(*layers), split, page->width, page->height, coder, options);
+        return AddMaskAndPictures(std::move(*layers), split, coder, options);
     }
     return CodeWhole(*page, coder, options);
 }

@@ -68,26 +68,17 @@ bool CInternalEngine::Recognize() {
         BSE::Trace(BSE::TraceSeverity::Information, kComponent, "Couldn't compute mask.\n");
         return false;
     }
-    m_blocks = MeasureBlocks(*page);
+    CPageBlocks blocks = MeasureBlocks(*page);
     if (m_findsPictures) {
         AddPictures(FindPictureRegions(*page));
         // These have texture; the rest of a photograph would fall apart in the layers.
-        AddPictures(FindSolidRegions(*page, m_blocks));
+        AddPictures(FindSolidRegions(*page, blocks));
     }
     if (m_makesNoMask) return true;
-    CompleteThresholds(m_blocks, *page);
-    m_mask = ComputeMask(*page, m_blocks);
+    CompleteThresholds(blocks, *page);
+    m_mask = ComputeMask(*page, blocks);
     FillRegions(*m_mask, m_result.pictures);
     return true;
-}
-
-COCRImage CInternalEngine::ComputeFineMask(const COCRImage& page) const {
-    COCRImage mask = TIFF::ComputeFineMask(page, m_blocks);
-    std::vector<CRegion> pictures = m_result.pictures;
-    for (CRegion& picture : pictures)
-        picture = {2 * picture.left, 2 * picture.top, 2 * picture.right, 2 * picture.bottom};
-    FillRegions(mask, pictures);
-    return mask;
 }
 
 } // namespace TIFF

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "mrc/analysis/engine.h"
-#include "mrc/analysis/pageblocks.h"
 
 #include <optional>
 #include <span>
@@ -21,12 +20,9 @@ public:
     bool SetPage(const COCRImage& page) override;
     bool Recognize() override;
     [[nodiscard]] const COCRImage* GetMask() const override { return m_mask ? &*m_mask : nullptr; }
-    // One of the same page with twice as many pixels each way, where there is a mask.
-    [[nodiscard]] COCRImage ComputeFineMask(const COCRImage& page) const;
 
 private:
     const COCRImage* m_page = nullptr;
-    CPageBlocks m_blocks;
     std::optional<COCRImage> m_mask;
     bool m_findsPictures = false;
     bool m_findsBlankPages = false;

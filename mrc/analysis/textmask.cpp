@@ -5,7 +5,6 @@
 #include "mrc/analysis/luma.h"
 
 #include <algorithm>
-#include <array>
 
 namespace TIFF {
 namespace {
@@ -86,35 +85,6 @@ void RaiseForFaintText(CPageBlocks& blocks, const CByteImage& measured) {
         }
 }
 
-// The brightness of a block and the pixels around it. Beyond the page its last pixels go on.
-constexpr std::size_t kWindowSize = kBlockSize + 2;
-using CWindow = std::array<std::array<int, kWindowSize>, kWindowSize>;
-
-CWindow ReadWindow(const COCRImage& page, std::size_t left, std::size_t top) {
-    CWindow window;
-    for (std::size_t y = 0; y < kWindowSize; ++y)
-        for (std::size_t x = 0; x < kWindowSize; ++x) {
-            const std::size_t column = std::clamp<std::size_t>(left + x, 1, page.width) - 1;
-            const std::size_t row = std::clamp<std::size_t>(top + y, 1, page.height) - 1;
-            window[y][x] = GetGray(page, page.GetRow(row) + column * page.bitsPerPixel / 8);
-        }
-    return window;
-}
-
-// One row of a block with four pixels in place of each; `y` counts these rows.
-unsigned FindLightQuarters(const CWindow& window, std::size_t y, int limit) {
-    const auto getNearest = [](std::size_t i) { return i / 2 + 1; };
-    const auto getNext = [](std::size_t i) { return i / 2 + i % 2 * 2; };
-    const auto &row = window[getNearest(y)], &next = window[getNext(y)];
-    unsigned bits = 0;
-    for (std::size_t x = 0; x < 2 * kBlockSize; ++x) {
-        const std::size_t near = getNearest(x), far = getNext(x);
-        const int value = 3 * (3 * row[near] + row[far]) + 3 * next[near] + next[far];
-        bits = bits << 1 | static_cast<unsigned>(value >= 16 * limit);
-    }
-    return bits;
-}
-
 // The pixels of one row of a block, which is as wide as a byte of the mask.
 unsigned char FindLightPixels(const COCRImage& page, std::size_t left, std::size_t count, std::size_t y,
                               int limit) {
@@ -153,29 +123,6 @@ COCRImage ComputeMask(const COCRImage& page, const CPageBlocks& blocks) {
             const auto all = static_cast<unsigned char>(0xFF00 >> count);
             for (std::size_t i = top; i < std::min<std::size_t>(top + kBlockSize, page.height); ++i)
                 mask.GetRow(i)[column] = isLight ? all : FindLightPixels(page, left, count, i, limit);
-        }
-    return mask;
-}
-
-COCRImage ComputeFineMask(const COCRImage& page, const CPageBlocks& blocks) {
-    COCRImage mask(2 * page.width, 2 * page.height, 1);
-    const std::size_t size = mask.GetRowSize();
-    for (int y = 0; y < blocks.thresholds.GetHeight(); ++y)
-        for (int x = 0; x < blocks.thresholds.GetWidth(); ++x) {
-            const int limit = blocks.thresholds.At(x, y);
-            if (blocks.lightest.At(x, y) < limit) continue;
-            const bool isLight = blocks.darkest.At(x, y) >= limit;
-            const std::size_t left = static_cast<std::size_t>(x) * kBlockSize;
-            const std::size_t top = static_cast<std::size_t>(y) * kBlockSize;
-            const CWindow window = isLight ? CWindow{} : ReadWindow(page, left, top);
-            const std::size_t count = 2 * std::min<std::size_t>(kBlockSize, page.width - left);
-            const unsigned all = 0xFFFF0000 >> count & 0xFFFF;
-            for (std::size_t i = 0; i < 2 * std::min<std::size_t>(kBlockSize, page.height - top); ++i) {
-                const unsigned bits = isLight ? all : FindLightQuarters(window, i, limit) & all;
-                unsigned char* const to = mask.GetRow(2 * top + i) + left / 4;
-                to[0] = static_cast<unsigned char>(bits >> 8);
-                if (left / 4 + 1 < size) to[1] = static_cast<unsigned char>(bits);
-            }
         }
     return mask;
 }

@@ -15,10 +15,6 @@ void CompleteThresholds(CPageBlocks& blocks, const COCRImage& page);
 // bits a sample.
 [[nodiscard]] COCRImage ComputeMask(const COCRImage& page, const CPageBlocks& blocks);
 
-// The same, with twice as many pixels each way. At low resolutions the shape of letters is in the shades of
-// their edges, and would be lost with them.
-[[nodiscard]] COCRImage ComputeFineMask(const COCRImage& page, const CPageBlocks& blocks);
-
 // Pictures count as light as a whole.
 void FillRegions(COCRImage& mask, std::span<const CRegion> regions);
 

@@ -77,28 +77,6 @@ TEST(Analysis, MaskHoldsFaintTextBetweenBlackLines) {
     EXPECT_LT(lost, 800 * 640 / 1000);
 }
 
-// The strokes of a coarse scan are told by the shades of its pixels, four of which make one here.
-TEST(Analysis, FineMasksKeepTheShapeOfLetters) {
-    constexpr int width = 403, height = 362;
-    const auto isInk = [](int x, int y) { return y % 70 < 50 && (3 * x + y) % 54 < 15; };
-    const auto shade = [&](int x, int y) {
-        int ink = 0;
-        for (int i = 0; i < 4; ++i) ink += isInk(2 * x + i % 2, 2 * y + i / 2);
-        return 240.0 - 50 * ink;
-    };
-    CInternalEngine engine;
-    const COCRImage page = DrawPage(width, height, 8, 1, shade);
-    ASSERT_TRUE(engine.SetPage(page) && engine.Recognize());
-    const COCRImage mask = engine.ComputeFineMask(page);
-    int wrong = 0, wrongAlone = 0;
-    for (int y = 0; y < 2 * height; ++y)
-        for (int x = 0; x < 2 * width; ++x) {
-            wrong += GetBit(mask, x, y) == isInk(x, y);
-            wrongAlone += GetBit(*engine.GetMask(), x / 2, y / 2) == isInk(x, y);
-        }
-    EXPECT_LT(wrong, wrongAlone / 2);
-}
-
 TEST(Analysis, MaskOfTheSmallestPages) {
     for (const auto& [width, height] : {std::pair(9, 1), {8, 100}, {100, 8}, {9, 9}, {17, 3}}) {
         const auto shade = [](int x, int y) { return (x + y) % 2 ? 240.0 : 20.0; };
@@ -107,7 +85,6 @@ TEST(Analysis, MaskOfTheSmallestPages) {
         ASSERT_TRUE(engine.SetPage(page) && engine.Recognize());
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x) EXPECT_EQ(GetBit(*engine.GetMask(), x, y), (x + y) % 2 == 1);
-        EXPECT_EQ(engine.ComputeFineMask(page).height, 2 * page.height);
     }
 }
 
