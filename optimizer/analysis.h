@@ -25,8 +25,8 @@ struct CImageRecord {
     // In samples per inch, the lowest of all places.
     double resolutionX = 0;
     double resolutionY = 0;
-    // Drawn by something that is copied as it is as well: an annotation, a pattern, a soft mask, a glyph. The
-    // image must stay whole then.
+    // Drawn by something that is copied as it is as well: an annotation, a pattern, a soft mask, a glyph; or
+    // another image needs it, as its mask for instance. The image must stay whole then.
     bool isDrawnByCopies = false;
     // Drawn half transparent, through a soft mask or blended with what is below it. It must stay one image
     // then: of two that lie on each other, the lower one would show through.

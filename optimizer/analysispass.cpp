@@ -31,6 +31,8 @@ CAnalysis CAnalysisPass::Run() {
     const bool hasForm =
         (m_purpose.flattened & eStripForms) == 0 || !m_content.results.liveAnnotations.empty();
     if (hasForm) KeepFormFonts();
+    for (auto& [number, image] : m_content.results.images)
+        image.isDrawnByCopies |= m_content.parts.contains(number);
     if (m_content.isIncomplete) KeepAll();
     return std::move(m_content.results);
 }

@@ -34,6 +34,15 @@ CFont* CContentAnalysis::FindFont(const CObjectPtr& dictionary) {
     return fonts.Get(redundantObjects.RecordFont(dictionary));
 }
 
+void CContentAnalysis::AddParts(const CObjectPtr& image) {
+    const auto add = [this](const CObjectPtr& part) {
+        if (part.IsStream()) parts.insert(redundantObjects.GetRepresentative(part).GetObjNumber());
+    };
+    add(image["SMask"]);
+    add(image["Mask"]);
+    for (const CObjectPtr& alternate : Elements(image["Alternates"])) add(alternate["Image"]);
+}
+
 COptContentAnalyzer::COptContentAnalyzer(CContentAnalysis& analysis, BSE::CByteStreamPtr content,
                                          const BSE::CRect& box, const CContentPlace& place)
     : CContentParser(analysis.document, std::move(content), box, 0), m_analysis(analysis), m_place(place) {
@@ -198,6 +207,7 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         .isDrawnByCopies = m_place.isCopied,
         .isBlended = IsBlended(GetState().GetRare()),
     };
+    m_analysis.AddParts(representative);
     const auto [record, isNew] = m_analysis.results.images.try_emplace(representative.GetObjNumber(), use);
     if (!isNew) record->second.Add(use);
 }

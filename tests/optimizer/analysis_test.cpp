@@ -21,7 +21,8 @@ std::string MakeDocument(const std::string& content, const std::string& pageEntr
         "<</Pages 2 0 R" + catalogEntries + ">>",
         "<</Kids[3 0 R]>>",
         "<</Type/Page/MediaBox[0 0 100 100]/Contents 4 0 R" + pageEntries +
-            "/Resources<</XObject<</X 5 0 R/Form 8 0 R/Bare 9 0 R>>/Font<</A 6 0 R/B 7 0 R/Glyphs 10 0 R>>"
+            "/Resources<</XObject<</X 5 0 R/Form 8 0 R/Bare 9 0 R/Masked 19 0 R>>/Font<</A 6 0 R/B 7 0 "
+            "R/Glyphs 10 0 R>>"
             "/Pattern<</Tiles 12 0 R>>/Properties<</Off 14 0 R>>"
             "/ExtGState<</Mask<</SMask<</G 13 0 R>>>>/TextB<</Font[7 0 R 1]>>"
             "/NoText<</Font[<</Subtype/CIDFontType2>> 1]>>>>>>>>",
@@ -45,6 +46,8 @@ std::string MakeDocument(const std::string& content, const std::string& pageEntr
         SpellStream("/Subtype/Image/Width 200/Height 100/ImageMask true", std::string(2500, 'x')),
         "<</Type/Template/MediaBox[0 0 100 100]/Contents 15 0 R" + resources + ">>",
         SpellStream("/Subtype/Form/BBox[0 0 100 100]" + resources, ""),
+        SpellStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/SMask 5 0 R",
+                    "x"),
     });
 }
 
@@ -133,6 +136,7 @@ TEST(Analysis, MeasuresWhatCanBeSeenOfAnImage) {
              {"/Bare Do", whole + " copied"},
              {"/Pattern cs /Tiles scn", whole + " copied"},
              {"/Mask gs", whole + " copied"},
+             {draw + "/Masked Do", whole + " copied"},
          })
         EXPECT_EQ(CAnalyzed(MakeDocument(content)).DescribeImage(), expected) << content;
     EXPECT_EQ(CAnalyzed(MakeDocument(draw, "/UserUnit 2")).DescribeImage(), "0-20 0-10 7.2x7.2");
