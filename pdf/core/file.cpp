@@ -238,10 +238,10 @@ void CFile::SetVersion(std::uint32_t major, std::uint32_t minor) {
     if (m_parts->writer.HasHeader() && m_parts->header.version < version) {
         if (m_parts->trailer.root)
             m_parts->trailer.root.AddEntry("Version",
-                                           Make<CNameObject>(Format("%u.%u", version.major, version.minor)));
+                                           Make<CNameObject>(Format("%d.%d", version.major, version.minor)));
         if (m_parts->header.version < CVersion::Number{1, 4})
-            BSE::Trace(BSE::TraceSeverity::Information, kComponent, "Upgrading PDF version from %m_parts->",
-                       Format("%u.%u", m_parts->header.version.major, m_parts->header.version.minor));
+            BSE::Trace(BSE::TraceSeverity::Information, kComponent, "Upgrading PDF version from %s.",
+                       Format("%d.%d", m_parts->header.version.major, m_parts->header.version.minor));
     }
     m_parts->header.version = version;
 }

@@ -122,6 +122,20 @@ TEST(WrittenFiles, ReachTheirTargetWhenTheyWereSavedBefore) {
     EXPECT_TRUE(file.GetRoot()["Type"].IsName("Catalog"));
 }
 
+TEST(WrittenFiles, TellInTheCatalogWhatTheHeaderCouldNot) {
+    const CMemory memory = MakeFile([](CFile& file) {
+        const CIndirectPtr root = file.NewObject();
+        root.AddEntry("Type", Make<CNameObject>("Catalog"));
+        file.SetRoot(root);
+        EXPECT_TRUE(file.NewObject()->Store()); // begins the file
+        file.SetVersion(1, 6);
+        return root;
+    });
+    CFile file;
+    ASSERT_TRUE(file.Open(memory));
+    EXPECT_EQ(file.GetFileVersion(), (CVersion::Number{1, 6}));
+}
+
 TEST(WrittenFiles, HoldLaterChangesOfStoredObjects) {
     const CMemory memory = MakeFile([](CFile& file) {
         const CIndirectPtr root = file.NewObject();
