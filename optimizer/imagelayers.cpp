@@ -29,9 +29,6 @@ constexpr double kLargestDistortion = 0.001;                   // between the tw
 // At lower ones JPEG, where it stands in for JPEG 2000, tints the paper.
 constexpr std::int32_t kLeastSubstituteQuality = 50;
 
-// At lower ones paper has stains around whatever is coloured. It takes little space all the same.
-constexpr std::int32_t kLeastPaperQuality = 40;
-
 constexpr int kMostAttempts = 3; // to split a page without damage
 
 constexpr std::uint64_t kNoLimit = std::numeric_limits<std::uint64_t>::max();
@@ -125,8 +122,7 @@ std::optional<CImageLayers> CodeWhole(TIFF::COCRImage& page, CLayerCoder& coder,
 
 // Foreground and background alone.
 std::optional<CImageLayers> CodeColors(TIFF::CPageLayers& page, CLayerCoder& coder, const COptions& options) {
-    auto background = coder.CodeColors(page.background, options.mrcLayerCompression,
-                                       std::max(options.mrcLayerQuality, kLeastPaperQuality));
+    auto background = coder.CodeColors(page.background, options.mrcLayerCompression, options.mrcLayerQuality);
     if (!background) return Fail("MRC: failed to create XObject for background layer.");
     auto foreground =
         coder.CodeForeground(page.foreground, options.mrcLayerCompression, options.mrcLayerQuality);

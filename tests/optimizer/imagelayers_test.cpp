@@ -141,31 +141,6 @@ TEST(ImageLayers, PaperKeepsItsColourInArchives) {
     EXPECT_EQ(backgrounds, 1);
 }
 
-// Left of a yellow field.
-TEST(ImageLayers, PaperHasNoStainsBesideColours) {
-    std::string scan = MakeScan(3);
-    for (int y = 220; y < 340; ++y)
-        for (int x = 40; x < 160; ++x)
-            scan[(static_cast<std::size_t>(y) * kSide + x) * 3 + 2] = static_cast<char>(190);
-    CSaved saved({kPage}, {SpellStream("", kContent), MakeImage("/ColorSpace/DeviceRGB", scan)},
-                 [](COptions& options) { options.SetProfile(4); });
-    int worst = -1;
-    for (const auto& [name, object] : Entries(saved.GetPage(1)["Resources"]["XObject"])) {
-        const int side = object["Width"].GetInteger();
-        if (object["Mask"] || side > 100) continue; // foreground and photograph
-        const std::string samples =
-            ReadText(CImage(object, saved.GetDocument().GetColorSpaces()).GetSampleStream());
-        for (int y = 220; y < 340; ++y)
-            for (int x = 0; x < 30 * 3; ++x) {
-                const int i = y * side / kSide * side * 3 + x / 3 * side / kSide * 3 + x % 3;
-                const auto sample = static_cast<unsigned char>(samples.at(static_cast<std::size_t>(i)));
-                worst = std::max(worst, std::abs(240 - sample));
-            }
-    }
-    EXPECT_GE(worst, 0);
-    EXPECT_LE(worst, 8);
-}
-
 // What is known about the images of one save must not reach the next.
 TEST(ImageLayers, ASecondSaveIsLikeTheFirst) {
     const std::vector<std::string> objects{"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>",
