@@ -24,6 +24,7 @@ CAnalysis CAnalysisPass::Run() {
         CPage page(m_document.GetPageTree()->GetPage(number));
         AnalyzePage(page, {.page = number});
         AnalyzeAnnotations(page, number);
+        m_content.AddPart(page.GetObject()["Thumb"]);
         page.Unload();
     }
     AnalyzeTemplates();

@@ -34,13 +34,14 @@ CFont* CContentAnalysis::FindFont(const CObjectPtr& dictionary) {
     return fonts.Get(redundantObjects.RecordFont(dictionary));
 }
 
+void CContentAnalysis::AddPart(const CObjectPtr& image) {
+    if (image.IsStream()) parts.insert(redundantObjects.GetRepresentative(image).GetObjNumber());
+}
+
 void CContentAnalysis::AddParts(const CObjectPtr& image) {
-    const auto add = [this](const CObjectPtr& part) {
-        if (part.IsStream()) parts.insert(redundantObjects.GetRepresentative(part).GetObjNumber());
-    };
-    add(image["SMask"]);
-    add(image["Mask"]);
-    for (const CObjectPtr& alternate : Elements(image["Alternates"])) add(alternate["Image"]);
+    AddPart(image["SMask"]);
+    AddPart(image["Mask"]);
+    for (const CObjectPtr& alternate : Elements(image["Alternates"])) AddPart(alternate["Image"]);
 }
 
 COptContentAnalyzer::COptContentAnalyzer(CContentAnalysis& analysis, BSE::CByteStreamPtr content,

@@ -18,7 +18,7 @@ struct CContentAnalysis {
     const CRedundantObjectOptimizer& redundantObjects;
     CAnalysis results = {};
     bool isIncomplete = false; // nobody knows all that is shown
-    // Images that others need as they are: as their masks, or to be shown in their place.
+    // Images that others need as they are: as masks, thumbnails, or to be shown in their place.
     std::set<std::uint32_t> parts = {};
     // Patterns, soft masks and glyphs, each with the page whose resources it uses, or 0. Once is enough:
     // where they are drawn makes no difference.
@@ -27,7 +27,8 @@ struct CContentAnalysis {
 
     // Of redundant fonts the representative.
     [[nodiscard]] CFont* FindFont(const CObjectPtr& dictionary);
-    void AddParts(const CObjectPtr& image);
+    void AddPart(const CObjectPtr& image);
+    void AddParts(const CObjectPtr& image); // all that it refers to
 };
 
 // Where content stands, as far as that makes a difference.

@@ -23,6 +23,7 @@ namespace PDF {
 namespace {
 
 constexpr std::int32_t kLargestStamp = 64;                     // pixels each way
+constexpr std::uint32_t kLeastSearched = 128;                  // lower ones hide photographs from the search
 constexpr std::uint64_t kLargestPage = std::uint64_t{1} << 28; // pixels, all of which are kept in memory
 constexpr double kLargestDistortion = 0.001;                   // between the two resolutions of a page
 
@@ -195,7 +196,9 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     const TIFF::CResampleFilter::SGeometry geometry(
         source->format, std::max(codings.resolutionX / options.mrcLayerResolutionDPI, 1.0));
     const bool isGrayOrRGB = page->bitsPerPixel == 8 || page->bitsPerPixel == 24;
-    if (!isGrayOrRGB || !geometry.IsValid()) return CodeWhole(*page, coder, options);
+    // Scanners deliver pages in strips, too.
+    const bool isStrip = options.mrcRecognizePictures && std::min(page->width, page->height) < kLeastSearched;
+    if (!isGrayOrRGB || !geometry.IsValid() || isStrip) return CodeWhole(*page, coder, options);
 
     TIFF::CInternalEngine engine;
     if (options.mrcRecognizePictures) engine.SetParameters("RecognizePictures=true;");

@@ -139,6 +139,7 @@ TEST(Analysis, MeasuresWhatCanBeSeenOfAnImage) {
              {draw + "/Masked Do", whole + " copied"},
          })
         EXPECT_EQ(CAnalyzed(MakeDocument(content)).DescribeImage(), expected) << content;
+    EXPECT_EQ(CAnalyzed(MakeDocument(draw, "/Thumb 5 0 R")).DescribeImage(), whole + " copied");
     EXPECT_EQ(CAnalyzed(MakeDocument(draw, "/UserUnit 2")).DescribeImage(), "0-20 0-10 7.2x7.2");
 }
 
