@@ -147,15 +147,14 @@ private:
 COCRImage Erode(COCRImage bits) {
     const std::size_t size = bits.GetRowSize();
     const unsigned padding = 0xFF >> ((bits.width - 1) % 8 + 1);
+    std::vector<unsigned char> old(size + 2, 0xFF); // a row, with a byte on each side
     for (std::size_t y = 0; y < bits.height; ++y) {
         unsigned char* const row = bits.GetRow(y);
         row[size - 1] |= static_cast<unsigned char>(padding);
-        unsigned before = 1;
+        std::copy_n(row, size, old.begin() + 1);
         for (std::size_t x = 0; x < size; ++x) {
-            const unsigned byte = row[x];
-            const unsigned after = x + 1 < size ? row[x + 1] >> 7 : 1;
-            row[x] = static_cast<unsigned char>(byte & (byte >> 1 | before << 7) & (byte << 1 | after));
-            before = byte & 1;
+            const unsigned before = old[x], byte = old[x + 1], after = old[x + 2];
+            row[x] = static_cast<unsigned char>(byte & (byte >> 1 | before << 7) & (byte << 1 | after >> 7));
         }
     }
     std::vector<unsigned char> above(size, 0xFF), present(size);
