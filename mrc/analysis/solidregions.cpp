@@ -4,6 +4,7 @@
 #include "mrc/analysis/blockstatistics.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <utility>
 
@@ -15,10 +16,14 @@ constexpr int kLeastContrast = 24;    // between paper and what isn't
 constexpr double kDarkestPaper = .7;  // of the lightest, where a page is shaded
 constexpr double kLeastDeviation = 4; // of the brightness of blocks; plain areas have less
 
-int FindPaper(std::vector<std::uint8_t> values) {
-    const auto place = values.begin() + static_cast<std::ptrdiff_t>(values.size() * 9 / 10);
-    std::ranges::nth_element(values, place);
-    return *place;
+// A tenth of the values are lighter.
+int FindPaper(const std::vector<std::uint8_t>& values) {
+    std::array<std::size_t, 256> counts{};
+    for (const std::uint8_t value : values) ++counts[value];
+    int paper = 0;
+    for (std::size_t sum = counts[0]; sum <= values.size() * 9 / 10;)
+        sum += counts[static_cast<std::size_t>(++paper)];
+    return paper;
 }
 
 // Shadows of a book's fold and of a lamp run along a page: the paper of a place is as dark as that of its row
@@ -29,7 +34,7 @@ CByteImage MarkSolidBlocks(const CByteImage& lightest) {
     for (int x = 0; x < width; ++x) {
         std::vector<std::uint8_t> column;
         for (int y = 0; y < height; ++y) column.push_back(lightest.At(x, y));
-        columns.push_back(FindPaper(std::move(column)));
+        columns.push_back(FindPaper(column));
     }
     for (int y = 0; y < height; ++y)
         rows.push_back(FindPaper({lightest.GetRow(y).begin(), lightest.GetRow(y).end()}));
