@@ -30,8 +30,6 @@ constexpr double kLargestDistortion = 0.001;                   // between the tw
 // At lower ones JPEG, where it stands in for JPEG 2000, tints the paper.
 constexpr std::int32_t kLeastSubstituteQuality = 50;
 
-constexpr int kMostAttempts = 3; // to split a page without damage
-
 constexpr std::uint64_t kNoLimit = std::numeric_limits<std::uint64_t>::max();
 constexpr std::uint64_t kObjectSize = 200; // what an image costs besides its data
 
@@ -203,13 +201,14 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     TIFF::CInternalEngine engine;
     if (options.mrcRecognizePictures) engine.SetParameters("RecognizePictures=true;");
     if (!engine.SetPage(*page) || !engine.Recognize()) return Fail("Picture recognization failed.");
-    for (int attempt = 0; attempt < kMostAttempts; ++attempt) {
+    // The second time only what has become a picture is different.
+    for (bool isCompared = !options.mrcRecognizePictures;; isCompared = true) {
         const std::vector<TIFF::CRegion>& pictures = engine.GetResult().pictures;
         if (TIFF::IsMostlyPicture(pictures, *page)) return CodeWhole(*page, coder, options);
         TIFF::CPageLayers split = TIFF::SplitPage(*page, {*engine.GetMask(), pictures}, geometry);
         std::optional<CImageLayers> layers = CodeColors(split, coder, options);
         if (!layers) return std::nullopt;
-        if (options.mrcRecognizePictures) {
+        if (!isCompared) {
             const auto damage = FindDamage(*page, split, *layers);
             if (!damage) return Fail("MRC failed.");
             engine.AddPictures(*damage); // they look right as pictures
@@ -217,7 +216,6 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
         }
         return AddMaskAndPictures(std::move(*layers), split, coder, options);
     }
-    return CodeWhole(*page, coder, options);
 }
 
 } // namespace PDF
