@@ -2,6 +2,7 @@
 
 #include "base/filters/rows.h"
 #include "mrc/analysis/luma.h"
+#include "platform/memory.h"
 
 #include <algorithm>
 
@@ -22,6 +23,15 @@ void CopyPixel(const COCRImage& from, std::size_t fromX, std::size_t fromY, COCR
 }
 
 } // namespace
+
+COCRImage::COCRImage(std::uint32_t columns, std::uint32_t rows, std::uint32_t bits)
+    : width(columns), height(rows), bitsPerPixel(bits) {
+    constexpr std::size_t large = std::size_t{4} << 20;
+    const std::size_t size = GetRowSize() * rows;
+    pixels.reserve(size);
+    if (size >= large) platform::PreferLargePages(pixels.data(), size);
+    pixels.resize(size);
+}
 
 COCRImage MakeUpright(const COCRImage& image, std::uint32_t orientation) {
     if (orientation < 2 || orientation > 8) return image;

@@ -18,8 +18,7 @@ struct COCRImage {
 
     COCRImage() = default;
     // All zero.
-    COCRImage(std::uint32_t columns, std::uint32_t rows, std::uint32_t bits)
-        : width(columns), height(rows), bitsPerPixel(bits), pixels(GetRowSize() * rows) {}
+    COCRImage(std::uint32_t columns, std::uint32_t rows, std::uint32_t bits);
 
     [[nodiscard]] std::size_t GetRowSize() const { return (std::size_t{width} * bitsPerPixel + 7) / 8; }
     [[nodiscard]] unsigned char* GetRow(std::size_t y) { return pixels.data() + y * GetRowSize(); }
