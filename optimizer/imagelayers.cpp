@@ -201,21 +201,24 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     TIFF::CInternalEngine engine;
     if (options.mrcRecognizePictures) engine.SetParameters("RecognizePictures=true;");
     if (!engine.SetPage(*page) || !engine.Recognize()) return Fail("Picture recognization failed.");
-    // The second time only what has become a picture is different.
-    for (bool isCompared = !options.mrcRecognizePictures;; isCompared = true) {
-        const std::vector<TIFF::CRegion>& pictures = engine.GetResult().pictures;
-        if (TIFF::IsMostlyPicture(pictures, *page)) return CodeWhole(*page, coder, options);
-        TIFF::CPageLayers split = TIFF::SplitPage(*page, {*engine.GetMask(), pictures}, geometry);
-        std::optional<CImageLayers> layers = CodeColors(split, coder, options);
-        if (!layers) return std::nullopt;
-        if (!isCompared) {
-            const auto damage = FindDamage(*page, split, *layers);
-            if (!damage) return Fail("MRC failed.");
-            engine.AddPictures(*damage); // they look right as pictures
-            if (!damage->empty()) continue;
+    const std::vector<TIFF::CRegion>& pictures = engine.GetResult().pictures;
+    if (TIFF::IsMostlyPicture(pictures, *page)) return CodeWhole(*page, coder, options);
+    TIFF::CPageLayers split = TIFF::SplitPage(*page, {*engine.GetMask(), pictures}, geometry);
+    std::optional<CImageLayers> layers = CodeColors(split, coder, options);
+    if (!layers) return std::nullopt;
+    if (options.mrcRecognizePictures) {
+        const auto damage = FindDamage(*page, split, *layers);
+        if (!damage) return Fail("MRC failed.");
+        if (!damage->empty()) {
+            engine.AddPictures(*damage); // they look right as pictures, which hide what the layers have there
+            if (TIFF::IsMostlyPicture(pictures, *page)) return CodeWhole(*page, coder, options);
+            split.mask = *engine.GetMask();
+            split.pictures.clear();
+            for (const TIFF::CRegion& picture : pictures)
+                split.pictures.push_back({picture, TIFF::CutOut(*page, picture)});
         }
-        return AddMaskAndPictures(std::move(*layers), split, coder, options);
     }
+    return AddMaskAndPictures(std::move(*layers), split, coder, options);
 }
 
 } // namespace PDF
