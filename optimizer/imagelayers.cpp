@@ -24,6 +24,7 @@ namespace {
 
 constexpr std::int32_t kLargestStamp = 64;                     // pixels each way
 constexpr std::uint32_t kLeastSearched = 128;                  // lower ones hide photographs from the search
+constexpr double kLeastResolution = 90;                        // shades tell lower letters, not a mask
 constexpr std::uint64_t kLargestPage = std::uint64_t{1} << 28; // pixels, all of which are kept in memory
 constexpr double kLargestDistortion = 0.001;                   // between the two resolutions of a page
 
@@ -196,7 +197,8 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     const bool isGrayOrRGB = page->bitsPerPixel == 8 || page->bitsPerPixel == 24;
     // Scanners deliver pages in strips, too.
     const bool isStrip = options.mrcRecognizePictures && std::min(page->width, page->height) < kLeastSearched;
-    if (!isGrayOrRGB || !geometry.IsValid() || isStrip) return CodeWhole(*page, coder, options);
+    const bool isCoarse = codings.resolutionX < kLeastResolution;
+    if (!isGrayOrRGB || !geometry.IsValid() || isStrip || isCoarse) return CodeWhole(*page, coder, options);
 
     TIFF::CInternalEngine engine;
     if (options.mrcRecognizePictures) engine.SetParameters("RecognizePictures=true;");
