@@ -40,12 +40,4 @@ void SelectPixels(unsigned char* to, const unsigned char* mask, const unsigned c
     }
 }
 
-inline void SelectPixels(unsigned char* to, const unsigned char* mask, const unsigned char* zeros,
-                         const unsigned char* ones, std::size_t width, std::size_t samples) {
-    if (samples == 3)
-        SelectPixels<3>(to, mask, zeros, ones, width);
-    else
-        SelectPixels<1>(to, mask, zeros, ones, width);
-}
-
 } // namespace TIFF

@@ -26,10 +26,9 @@ void CopyPixel(const COCRImage& from, std::size_t fromX, std::size_t fromY, COCR
 
 COCRImage::COCRImage(std::uint32_t columns, std::uint32_t rows, std::uint32_t bits)
     : width(columns), height(rows), bitsPerPixel(bits) {
-    constexpr std::size_t large = std::size_t{4} << 20;
     const std::size_t size = GetRowSize() * rows;
     pixels.reserve(size);
-    if (size >= large) platform::PreferLargePages(pixels.data(), size);
+    platform::PreferLargePages(pixels.data(), size);
     pixels.resize(size);
 }
 

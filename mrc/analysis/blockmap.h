@@ -9,7 +9,6 @@ namespace TIFF {
 // One byte for each block of a page.
 class CByteImage {
 public:
-    CByteImage() = default;
     CByteImage(int width, int height)
         : m_width(width), m_height(height), m_bytes(static_cast<std::size_t>(width) * height) {}
 
@@ -26,7 +25,7 @@ public:
     [[nodiscard]] std::span<std::uint8_t> GetBytes() { return m_bytes; }
 
 private:
-    int m_width = 0, m_height = 0;
+    int m_width, m_height;
     std::vector<std::uint8_t> m_bytes;
 };
 

@@ -41,6 +41,10 @@ bool GetBit(const COCRImage& mask, int x, int y) {
     return mask.GetRow(static_cast<std::size_t>(y))[x / 8] >> (7 - x % 8) & 1;
 }
 
+bool FindPictures(CInternalEngine& engine, const COCRImage& page) {
+    return engine.SetParameters("RecognizePictures=true;") && engine.SetPage(page) && engine.Recognize();
+}
+
 // Lines of slanted strokes, three pixels wide.
 bool IsStroke(int x, int y) {
     return y % 60 >= 12 && y % 60 < 34 && (x + y / 4) % 11 < 3;
@@ -54,8 +58,7 @@ TEST(Analysis, MaskHoldsTextOfEveryShadeOnShadedPaper) {
     for (const std::uint32_t bits : {8u, 24u}) {
         const COCRImage page = DrawPage(803, 725, bits, 0.9, shade);
         CInternalEngine engine;
-        ASSERT_TRUE(engine.SetParameters("RecognizePictures=true;") && engine.SetPage(page));
-        ASSERT_TRUE(engine.Recognize());
+        ASSERT_TRUE(FindPictures(engine, page));
         EXPECT_TRUE(engine.GetResult().pictures.empty());
         ASSERT_TRUE(engine.GetMask());
         int wrong = 0;
@@ -140,8 +143,7 @@ TEST(Analysis, FindsSmoothPhotographsOfLittleContrast) {
     for (const std::uint32_t bits : {24u, 8u}) {
         const COCRImage page = DrawPage(800, 500, bits, 1, shade);
         CInternalEngine engine;
-        ASSERT_TRUE(engine.SetParameters("RecognizePictures=true;") && engine.SetPage(page));
-        ASSERT_TRUE(engine.Recognize());
+        ASSERT_TRUE(FindPictures(engine, page));
         ASSERT_EQ(engine.GetResult().pictures.size(), 1u) << bits;
         EXPECT_NEAR(engine.GetResult().pictures[0].left, 100, 20);
         EXPECT_NEAR(engine.GetResult().pictures[0].right, 350, 20);
@@ -160,8 +162,7 @@ TEST(Analysis, TheMaskLeavesOutSmallPhotographs) {
     for (const std::uint32_t bits : {24u, 8u}) {
         const COCRImage page = DrawPage(400, 300, bits, 0.9, shade);
         CInternalEngine engine;
-        ASSERT_TRUE(engine.SetParameters("RecognizePictures=true;") && engine.SetPage(page));
-        ASSERT_TRUE(engine.Recognize());
+        ASSERT_TRUE(FindPictures(engine, page));
         EXPECT_EQ(engine.GetResult().pictures.size(), 1u) << bits;
         int dark = 0;
         for (int y = 108; y < 180; ++y)
