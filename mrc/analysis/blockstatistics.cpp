@@ -1,11 +1,103 @@
 #include "mrc/analysis/blockstatistics.h"
 
 #include <algorithm>
-#include <bit>
-#include <cstring>
-#include <utility>
 
 namespace TIFF {
+namespace {
+
+// Blocks lie side by side in vectors, so that each step is taken in all of them at once.
+constexpr std::size_t kLanes = 16;
+using CByteLanes [[gnu::vector_size(kLanes)]] = std::uint8_t;
+using CLaneValues = std::array<CByteLanes, kBlockPixels>;
+
+constexpr std::size_t kFloats = 4;
+using CFloatLanes [[gnu::vector_size(kFloats * sizeof(float))]] = float;
+
+// Batcher's odd-even merge sort: pairs of places whose values have to be in order.
+constexpr auto kSortingNetwork = [] {
+    std::array<std::array<std::uint8_t, 2>, 543> pairs{};
+    std::size_t count = 0;
+    for (int sorted = 1; sorted < kBlockPixels; sorted *= 2)
+        for (int distance = sorted; distance > 0; distance /= 2)
+            for (int start = distance % sorted; start + distance < kBlockPixels; start += 2 * distance)
+                for (int i = start; i < std::min(start + distance, kBlockPixels - distance); ++i)
+                    if (i / (2 * sorted) == (i + distance) / (2 * sorted))
+                        pairs[count++] = {static_cast<std::uint8_t>(i),
+                                          static_cast<std::uint8_t>(i + distance)};
+    return pairs;
+}();
+
+void Sort(CLaneValues& values) {
+    for (const auto [low, high] : kSortingNetwork) {
+        const CByteLanes a = values[low], b = values[high];
+        values[low] = a < b ? a : b;
+        values[high] = a < b ? b : a;
+    }
+}
+
+// The splits of some of the lanes. Both classes vary the least where their means are the farthest apart, and
+// sums tell that at once. All sums are whole numbers that a float holds.
+struct CSplitLanes {
+    CFloatLanes index{}, distance{}; // of the best split
+    CFloatLanes best{}, second{};    // how good these splits are
+    CFloatLanes sum{}, squares{};
+
+    explicit CSplitLanes(const std::array<CFloatLanes, kBlockPixels>& sorted) {
+        for (const CFloatLanes& values : sorted) {
+            sum += values;
+            squares += values * values;
+        }
+        CFloatLanes here{}, position{};
+        for (std::size_t i = 0; i < kWeights.size(); ++i, position += 1.0F) {
+            here += sorted[i] * float{kBlockPixels} - sum;
+            const CFloatLanes quality = here * here * static_cast<float>(kWeights[i]);
+            const CFloatLanes worse = quality < best ? quality : best;
+            second = worse > second ? worse : second;
+            index = quality > best ? position : index;
+            distance = quality > best ? here : distance;
+            best = quality > best ? quality : best;
+        }
+    }
+
+    [[nodiscard]] COtsuSplit Get(std::size_t lane, const CBlockValues& sorted) const {
+        constexpr float tie = 1e-6F; // of the best one; rounding decides
+        if (second[lane] >= best[lane] * (1 - tie)) return FindOtsuSplitStepByStep(sorted);
+        constexpr double square = kBlockPixels * kBlockPixels;
+        const double all = double{kBlockPixels} * squares[lane] - double{sum[lane]} * sum[lane];
+        const double between = double{distance[lane]} * distance[lane];
+        const auto split = static_cast<std::size_t>(index[lane]);
+        return {static_cast<int>(split), (all - between * kWeights[split]) / square};
+    }
+
+private:
+    static constexpr auto kWeights = [] {
+        std::array<double, kBlockPixels - 1> weights{};
+        for (int i = 1; i < kBlockPixels; ++i)
+            weights[static_cast<std::size_t>(i) - 1] = 1.0 / (i * (kBlockPixels - i));
+        return weights;
+    }();
+};
+
+// At most as many blocks as there are lanes.
+void SortAndSplit(std::span<CBlockValues> blocks, COtsuSplit* splits) {
+    CLaneValues values{};
+    for (std::size_t lane = 0; lane < blocks.size(); ++lane)
+        for (std::size_t i = 0; i < values.size(); ++i) values[i][lane] = blocks[lane][i];
+    Sort(values);
+    for (std::size_t lane = 0; lane < blocks.size(); ++lane)
+        for (std::size_t i = 0; i < values.size(); ++i) blocks[lane][i] = values[i][lane];
+
+    for (std::size_t first = 0; first < blocks.size(); first += kFloats) {
+        std::array<CFloatLanes, kBlockPixels> sorted;
+        for (std::size_t i = 0; i < sorted.size(); ++i)
+            for (std::size_t lane = 0; lane < kFloats; ++lane) sorted[i][lane] = values[i][first + lane];
+        const CSplitLanes lanes(sorted);
+        for (std::size_t lane = 0; lane < std::min(kFloats, blocks.size() - first); ++lane)
+            splits[first + lane] = lanes.Get(lane, blocks[first + lane]);
+    }
+}
+
+} // namespace
 
 CRunningVariance::CRunningVariance(const std::uint8_t* values, int count) : m_count(count) {
     int sum = 0;
@@ -31,28 +123,6 @@ void CRunningVariance::Remove(double value) {
     --m_count;
 }
 
-// Counting beats comparing: the values of a block lie close together.
-void SortBlock(CBlockValues& values) {
-    std::array<std::uint8_t, 256> counts{};
-    std::array<std::uint64_t, 4> present{};
-    for (const std::uint8_t value : values) {
-        ++counts[value];
-        present[value / 64] |= std::uint64_t{1} << value % 64;
-    }
-    // Whole runs are written at a time, and the next one over what is too much.
-    constexpr std::size_t run = 16;
-    std::array<std::uint8_t, kBlockPixels + run> sorted;
-    std::size_t end = 0;
-    for (std::size_t i = 0; i < present.size(); ++i)
-        for (std::uint64_t left = present[i]; left != 0; left &= left - 1) {
-            const std::size_t value = i * 64 + static_cast<std::size_t>(std::countr_zero(left));
-            const std::size_t start = std::exchange(end, end + counts[value]);
-            for (std::size_t to = start; to < end; to += run)
-                std::memset(&sorted[to], static_cast<int>(value), run);
-        }
-    std::copy_n(sorted.begin(), values.size(), values.begin());
-}
-
 COtsuSplit FindOtsuSplitStepByStep(const CBlockValues& sorted) {
     CRunningVariance lower, upper(sorted.data(), kBlockPixels);
     COtsuSplit best{0, upper.GetVariance()};
@@ -65,33 +135,13 @@ COtsuSplit FindOtsuSplitStepByStep(const CBlockValues& sorted) {
     return best;
 }
 
-// Both classes vary the least where their means are the farthest apart, and sums tell that at once.
-COtsuSplit FindOtsuSplit(const CBlockValues& sorted) {
-    constexpr double kTie = 1e-9; // of the best one; rounding decides
-    static constexpr auto kWeights = [] {
-        std::array<double, kBlockPixels - 1> weights{};
-        for (int i = 1; i < kBlockPixels; ++i)
-            weights[static_cast<std::size_t>(i) - 1] = 1.0 / (i * (kBlockPixels - i));
-        return weights;
-    }();
-    int sum = 0, squares = 0;
-    for (const int value : sorted) {
-        sum += value;
-        squares += value * value;
+std::vector<COtsuSplit> SortAndSplit(std::span<CBlockValues> blocks) {
+    std::vector<COtsuSplit> splits(blocks.size());
+    for (std::size_t i = 0; i < blocks.size(); i += kLanes) {
+        const std::size_t count = std::min(blocks.size() - i, kLanes);
+        SortAndSplit(blocks.subspan(i, count), &splits[i]);
     }
-    std::array<double, kBlockPixels - 1> distances;
-    for (int i = 0, lower = 0; i < kBlockPixels - 1; ++i) {
-        lower += sorted[static_cast<std::size_t>(i)];
-        const double distance = lower * kBlockPixels - sum * (i + 1);
-        distances[static_cast<std::size_t>(i)] = distance * distance * kWeights[static_cast<std::size_t>(i)];
-    }
-    const auto best = std::ranges::max_element(distances);
-    const auto rivals =
-        std::ranges::count_if(distances, [&](double distance) { return distance >= *best * (1 - kTie); });
-    if (rivals > 1) return FindOtsuSplitStepByStep(sorted);
-    constexpr double kSquare = kBlockPixels * kBlockPixels;
-    return {static_cast<int>(best - distances.begin()),
-            (static_cast<double>(kBlockPixels * squares - sum * sum) - *best) / kSquare};
+    return splits;
 }
 
 bool IsTwoToneBlock(const CBlockValues& sorted, int split, int most) {

@@ -6,6 +6,8 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
+#include <vector>
 
 namespace TIFF {
 
@@ -36,14 +38,13 @@ private:
     double m_variance = 0;
 };
 
-void SortBlock(CBlockValues& values);
-
-// Splits sorted values where both classes vary the least (Otsu's method).
+// Where sorted values are split so that both classes vary the least (Otsu's method).
 struct COtsuSplit {
     int index = 0;       // the last value of the lower class
     double variance = 0; // within the classes
 };
-[[nodiscard]] COtsuSplit FindOtsuSplit(const CBlockValues& sorted);
+// Sorts the values of each block and splits them. Many blocks at once are several times faster than one.
+[[nodiscard]] std::vector<COtsuSplit> SortAndSplit(std::span<CBlockValues> blocks);
 // The plain way, which also decides between splits that are equally good.
 [[nodiscard]] COtsuSplit FindOtsuSplitStepByStep(const CBlockValues& sorted);
 

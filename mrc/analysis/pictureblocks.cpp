@@ -208,18 +208,30 @@ CBlockValues Project(const CBlock& block, const std::array<double, kChannels>& d
     return values;
 }
 
-bool IsPicture(const CBlock& block) {
-    // Too little for a variance of 15 below, which is at most a third of it, whole numbers allowed for.
-    constexpr double leastVariance = 34;
-    const CMatrix covariance = ComputeCovariance(block);
-    if (covariance[0][0] + covariance[1][1] + covariance[2][2] < leastVariance) return false;
-    const CPrincipalAxis axis = FindPrincipalAxis(covariance);
-    CBlockValues values = Project(block, axis.direction);
-    SortBlock(values);
-    const auto [split, variance] = FindOtsuSplit(values);
-    if (axis.otherVariance > 6 && variance > 15 && variance < 600 && !IsTwoToneBlock(values, split, 17))
+// The blocks of one row that may belong to a picture, each along its principal axis.
+struct CCandidates {
+    std::vector<int> columns;
+    std::vector<double> otherVariances;
+    std::vector<CBlockValues> values;
+
+    void Add(int column, const CBlock& block) {
+        // Too little for a variance of 15 in IsPicture, which is at most a third of it, whole numbers allowed
+        // for.
+        constexpr double leastVariance = 34;
+        const CMatrix covariance = ComputeCovariance(block);
+        if (covariance[0][0] + covariance[1][1] + covariance[2][2] < leastVariance) return;
+        const CPrincipalAxis axis = FindPrincipalAxis(covariance);
+        columns.push_back(column);
+        otherVariances.push_back(axis.otherVariance);
+        values.push_back(Project(block, axis.direction));
+    }
+};
+
+bool IsPicture(const CBlockValues& sorted, const COtsuSplit& split, double otherVariance) {
+    const auto& [index, variance] = split;
+    if (otherVariance > 6 && variance > 15 && variance < 600 && !IsTwoToneBlock(sorted, index, 17))
         return true;
-    return variance > 37 && variance < 400 && !IsTwoToneBlock(values, split, 21);
+    return variance > 37 && variance < 400 && !IsTwoToneBlock(sorted, index, 21);
 }
 
 } // namespace
@@ -233,7 +245,13 @@ CByteImage ClassifyBlocks(const COCRImage& page) {
     if (right == 0 || bottom == 0) return map;
     for (int y = 0; y < bottom; ++y) {
         search.ReadBand(y);
-        for (int x = 0; x < right; ++x) map.At(x, y) = !search.IsPaper(x) && IsPicture(ReadBlock(page, x, y));
+        CCandidates candidates;
+        for (int x = 0; x < right; ++x)
+            if (!search.IsPaper(x)) candidates.Add(x, ReadBlock(page, x, y));
+        const std::vector<COtsuSplit> splits = SortAndSplit(candidates.values);
+        for (std::size_t i = 0; i < splits.size(); ++i)
+            map.At(candidates.columns[i], y) =
+                IsPicture(candidates.values[i], splits[i], candidates.otherVariances[i]);
         map.At(right, y) = map.At(right - 1, y);
     }
     std::ranges::copy(map.GetRow(bottom - 1), map.GetRow(bottom).begin());

@@ -2,19 +2,17 @@
 
 #include "mrc/analysis/blockmap.h"
 #include "mrc/analysis/blockstatistics.h"
+#include "mrc/analysis/grayband.h"
 #include "mrc/analysis/luma.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace TIFF {
 namespace {
 
 constexpr int kFillPasses = 5;
 constexpr int kSmoothingRadius = 4;
-
-int GetGray(const COCRImage& page, const unsigned char* pixel) {
-    return page.bitsPerPixel == 24 ? ComputeLuma(pixel[0], pixel[1], pixel[2]) : *pixel;
-}
 
 // Half way between the darkest and the lightest value of each channel.
 std::uint8_t ComputeGlobalThreshold(const COCRImage& page) {
@@ -85,14 +83,10 @@ void RaiseForFaintText(CPageBlocks& blocks, const CByteImage& measured) {
         }
 }
 
-// The pixels of one row of a block, which is as wide as a byte of the mask.
-unsigned char FindLightPixels(const COCRImage& page, std::size_t left, std::size_t count, std::size_t y,
-                              int limit) {
-    const std::size_t samples = page.bitsPerPixel / 8;
-    const unsigned char* from = page.GetRow(y) + left * samples;
+// Those of a row of a block, which is as wide as a byte of the mask.
+unsigned char FindLightPixels(const std::uint8_t* row, int limit) {
     int bits = 0;
-    for (std::size_t x = 0; x < count; ++x, from += samples)
-        bits |= (GetGray(page, from) >= limit) << (kBlockSize - 1 - x);
+    for (int x = 0; x < kBlockSize; ++x) bits |= (row[x] >= limit) << (kBlockSize - 1 - x);
     return static_cast<unsigned char>(bits);
 }
 
@@ -112,18 +106,27 @@ void CompleteThresholds(CPageBlocks& blocks, const COCRImage& page) {
 COCRImage ComputeMask(const COCRImage& page, const CPageBlocks& blocks) {
     const CByteImage& thresholds = blocks.thresholds;
     COCRImage mask(page.width, page.height, 1);
-    for (int y = 0; y < thresholds.GetHeight(); ++y)
+    CGrayBand band(page);
+    for (int y = 0; y < thresholds.GetHeight(); ++y) {
+        const std::size_t top = static_cast<std::size_t>(y) * kBlockSize;
+        const std::size_t rows = std::min<std::size_t>(kBlockSize, page.height - top);
+        bool isRead = false;
         for (int x = 0; x < thresholds.GetWidth(); ++x) {
             const std::uint8_t limit = thresholds.At(x, y);
             if (blocks.lightest.At(x, y) < limit) continue;
-            const bool isLight = blocks.darkest.At(x, y) >= limit;
-            const std::size_t column = static_cast<std::size_t>(x), left = column * kBlockSize;
-            const std::size_t top = static_cast<std::size_t>(y) * kBlockSize;
-            const std::size_t count = std::min<std::size_t>(kBlockSize, page.width - left);
-            const auto all = static_cast<unsigned char>(0xFF00 >> count);
-            for (std::size_t i = top; i < std::min<std::size_t>(top + kBlockSize, page.height); ++i)
-                mask.GetRow(i)[column] = isLight ? all : FindLightPixels(page, left, count, i, limit);
+            const auto column = static_cast<std::size_t>(x);
+            const std::size_t width = std::min<std::size_t>(kBlockSize, page.width - column * kBlockSize);
+            const auto all = static_cast<unsigned char>(0xFF00 >> width);
+            if (blocks.darkest.At(x, y) >= limit) {
+                for (std::size_t i = 0; i < rows; ++i) mask.GetRow(top + i)[column] = all;
+                continue;
+            }
+            if (!std::exchange(isRead, true)) band.Read(static_cast<std::size_t>(y));
+            const CBlockValues values = band.GetBlock(column);
+            for (std::size_t i = 0; i < rows; ++i)
+                mask.GetRow(top + i)[column] = FindLightPixels(&values[i * kBlockSize], limit) & all;
         }
+    }
     return mask;
 }
 

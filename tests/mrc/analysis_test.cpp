@@ -93,18 +93,20 @@ TEST(Analysis, MaskOfTheSmallestPages) {
 
 TEST(Analysis, TheFastSplitOfABlockIsThePlainOne) {
     std::minstd_rand random(3);
-    for (int i = 0; i < 20000; ++i) {
+    std::vector<CBlockValues> blocks(20005);
+    for (std::size_t i = 0; i < blocks.size(); ++i) {
         const auto range = 1 + random() % (i % 2 ? 255 : 6); // few values make many ties
-        CBlockValues values;
-        for (std::uint8_t& value : values)
+        for (std::uint8_t& value : blocks[i])
             value = static_cast<std::uint8_t>(random() % range + i % 3 * (random() % 2));
-        CBlockValues sorted = values;
-        SortBlock(sorted);
-        std::ranges::sort(values);
-        ASSERT_EQ(sorted, values);
-        const COtsuSplit fast = FindOtsuSplit(sorted), plain = FindOtsuSplitStepByStep(sorted);
-        ASSERT_EQ(fast.index, plain.index);
-        ASSERT_NEAR(fast.variance, plain.variance, 1e-9);
+    }
+    std::vector<CBlockValues> sorted = blocks;
+    const std::vector<COtsuSplit> splits = SortAndSplit(sorted);
+    for (std::size_t i = 0; i < blocks.size(); ++i) {
+        std::ranges::sort(blocks[i]);
+        ASSERT_EQ(sorted[i], blocks[i]);
+        const COtsuSplit plain = FindOtsuSplitStepByStep(sorted[i]);
+        ASSERT_EQ(splits[i].index, plain.index);
+        ASSERT_NEAR(splits[i].variance, plain.variance, 1e-9);
     }
 }
 

@@ -1,0 +1,13 @@
+#include "mrc/analysis/luma.h"
+
+namespace TIFF {
+
+// Taking pixels apart needs byte shuffles, which not every processor has. With them it takes half the time.
+#ifdef __x86_64__
+[[gnu::target_clones("default", "avx2")]]
+#endif
+void ComputeLuma(const unsigned char* pixels, std::size_t count, std::uint8_t* to) {
+    for (std::size_t i = 0; i < count; ++i, pixels += 3) to[i] = ComputeLuma(pixels[0], pixels[1], pixels[2]);
+}
+
+} // namespace TIFF
