@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 namespace TIFF {
@@ -42,31 +43,91 @@ CColor ComputeMedianColor(const COCRImage& page, std::size_t step) {
     return median;
 }
 
-// Comparing all samples is much faster than counting them by their value.
-bool IsMedianColor(const COCRImage& page, const CColor& color) {
-    constexpr std::uint32_t mostRows = 255; // that bytes can count
-    const std::size_t size = page.GetRowSize();
-    std::vector<std::uint8_t> median(size), below(size), upTo(size);
-    for (std::size_t i = 0; i < size; ++i) median[i] = static_cast<std::uint8_t>(color[i % kChannels]);
-    std::array<std::uint64_t, kChannels> samplesBelow{}, samplesUpTo{};
-    for (std::uint32_t y = 0; y < page.height;) {
-        std::ranges::fill(below, 0);
-        std::ranges::fill(upTo, 0);
-        for (const std::uint32_t end = std::min(page.height, y + mostRows); y < end; ++y) {
-            const unsigned char* const row = page.GetRow(y);
-            for (std::size_t i = 0; i < size; ++i) {
-                below[i] = static_cast<std::uint8_t>(below[i] + (row[i] < median[i]));
-                upTo[i] = static_cast<std::uint8_t>(upTo[i] + (row[i] <= median[i]));
-            }
-        }
-        for (std::size_t i = 0; i < size; ++i) {
-            samplesBelow[i % kChannels] += below[i];
-            samplesUpTo[i % kChannels] += upTo[i];
+// How the samples of each column compare with their limits. Rows are taken together, which is several times
+// faster than counting samples by their value.
+class CSampleCounts {
+public:
+    static constexpr std::uint32_t kMostRows = 255; // that bytes can count
+
+    // Each channel has its limits.
+    CSampleCounts(const COCRImage& page, const CColor& lowest, const CColor& highest)
+        : m_page(page), m_lowest(page.GetRowSize()), m_highest(m_lowest), m_notBelow(m_lowest),
+          m_notAbove(m_lowest) {
+        for (std::size_t i = 0; i < m_lowest.size(); ++i) {
+            m_lowest[i] = static_cast<std::uint8_t>(lowest[i % kChannels]);
+            m_highest[i] = static_cast<std::uint8_t>(highest[i % kChannels]);
         }
     }
-    const std::uint64_t half = std::uint64_t{page.width} * page.height / 2;
-    return std::ranges::all_of(samplesBelow, [&](std::uint64_t count) { return count < half; }) &&
-           std::ranges::all_of(samplesUpTo, [&](std::uint64_t count) { return count >= half; });
+    template <std::size_t rows>
+    void Add(std::size_t top) {
+        Count<rows>(m_page.GetRow(top), m_lowest, m_highest.data(), m_notBelow.data(), m_notAbove.data());
+    }
+    void Clear() {
+        std::ranges::fill(m_notBelow, 0);
+        std::ranges::fill(m_notAbove, 0);
+    }
+    // Of the columns of samples from `first` up to `last`, by channel.
+    [[nodiscard]] CColor GetNotBelow(std::size_t first, std::size_t last) const {
+        return AddUp(m_notBelow, first, last);
+    }
+    [[nodiscard]] CColor GetNotAbove(std::size_t first, std::size_t last) const {
+        return AddUp(m_notAbove, first, last);
+    }
+
+private:
+    template <std::size_t rows>
+    static void Count(const unsigned char* samples, std::span<const std::uint8_t> lowest,
+                      const std::uint8_t* highest, std::uint8_t* __restrict notBelow,
+                      std::uint8_t* __restrict notAbove) {
+        const std::size_t size = lowest.size();
+        for (std::size_t i = 0; i < size; ++i) {
+            std::uint8_t low = notBelow[i], high = notAbove[i];
+            for (std::size_t y = 0; y < rows; ++y) {
+                const unsigned char sample = samples[y * size + i];
+                low = static_cast<std::uint8_t>(low + (sample >= lowest[i]));
+                high = static_cast<std::uint8_t>(high + (sample <= highest[i]));
+            }
+            notBelow[i] = low;
+            notAbove[i] = high;
+        }
+    }
+    static CColor AddUp(const std::vector<std::uint8_t>& counts, std::size_t first, std::size_t last) {
+        CColor sums{};
+        for (std::size_t i = first; i < last; i += kChannels)
+            for (std::size_t channel = 0; channel < kChannels; ++channel)
+                sums[channel] += counts[i + channel];
+        return sums;
+    }
+    const COCRImage& m_page;
+    std::vector<std::uint8_t> m_lowest, m_highest, m_notBelow, m_notAbove;
+};
+
+bool IsMedianColor(const COCRImage& page, const CColor& color) {
+    CSampleCounts counts(page, color, color);
+    std::array<std::uint64_t, kChannels> notBelow{}, notAbove{};
+    const auto flush = [&] {
+        const CColor low = counts.GetNotBelow(0, page.GetRowSize()),
+                     high = counts.GetNotAbove(0, page.GetRowSize());
+        for (std::size_t channel = 0; channel < kChannels; ++channel) {
+            notBelow[channel] += static_cast<std::uint64_t>(low[channel]);
+            notAbove[channel] += static_cast<std::uint64_t>(high[channel]);
+        }
+        counts.Clear();
+    };
+    std::uint32_t y = 0;
+    for (std::uint32_t rows = 0; y + kBlockSize <= page.height; y += kBlockSize, rows += kBlockSize) {
+        if (rows + kBlockSize > CSampleCounts::kMostRows) {
+            flush();
+            rows = 0;
+        }
+        counts.Add<kBlockSize>(y);
+    }
+    flush();
+    for (; y < page.height; ++y) counts.Add<1>(y);
+    flush();
+    const std::uint64_t pixels = std::uint64_t{page.width} * page.height, half = pixels / 2;
+    return std::ranges::all_of(notBelow, [&](std::uint64_t count) { return pixels - count < half; }) &&
+           std::ranges::all_of(notAbove, [&](std::uint64_t count) { return count >= half; });
 }
 
 CColor ComputeMedianColor(const COCRImage& page) {
@@ -91,42 +152,27 @@ CBlock ReadBlock(const COCRImage& page, int column, int row) {
 // percentile, comes near its colour.
 class CPaperSearch {
 public:
-    CPaperSearch(const COCRImage& page, const CColor& paper)
-        : m_page(page), m_darkest(page.GetRowSize()), m_brightest(m_darkest), m_below(m_darkest),
-          m_above(m_darkest) {
-        for (std::size_t i = 0; i < m_darkest.size(); ++i) {
-            const int color = paper[i % kChannels];
-            m_darkest[i] = static_cast<std::uint8_t>(std::max(color - kPaperTolerance + 1, 0));
-            m_brightest[i] = static_cast<std::uint8_t>(std::min(color + kPaperTolerance - 1, 255));
-        }
-    }
+    CPaperSearch(const COCRImage& page, CColor paper)
+        : m_counts(page, Shift(paper, 1 - kPaperTolerance), Shift(paper, kPaperTolerance - 1)) {}
+
     void ReadBand(int band) {
-        std::ranges::fill(m_below, 0);
-        std::ranges::fill(m_above, 0);
-        for (int y = 0; y < kBlockSize; ++y) {
-            const unsigned char* const row = m_page.GetRow(static_cast<std::size_t>(band) * kBlockSize + y);
-            for (std::size_t i = 0; i < m_below.size(); ++i) {
-                m_below[i] = static_cast<std::uint8_t>(m_below[i] + (row[i] <= m_brightest[i]));
-                m_above[i] = static_cast<std::uint8_t>(m_above[i] + (row[i] >= m_darkest[i]));
-            }
-        }
+        m_counts.Clear();
+        m_counts.Add<kBlockSize>(static_cast<std::size_t>(band) * kBlockSize);
     }
     [[nodiscard]] bool IsPaper(int column) const {
         constexpr int leastBelow = 24, leastAbove = 26; // of 64 samples
-        const std::size_t left = static_cast<std::size_t>(column) * kBlockSize * kChannels;
-        CColor below{}, above{};
-        for (std::size_t i = left; i < left + kBlockSize * kChannels; i += kChannels)
-            for (std::size_t channel = 0; channel < kChannels; ++channel) {
-                below[channel] += m_below[i + channel];
-                above[channel] += m_above[i + channel];
-            }
-        return std::ranges::min(below) >= leastBelow && std::ranges::min(above) >= leastAbove;
+        constexpr std::size_t size = kBlockSize * kChannels;
+        const std::size_t left = static_cast<std::size_t>(column) * size;
+        return std::ranges::min(m_counts.GetNotAbove(left, left + size)) >= leastBelow &&
+               std::ranges::min(m_counts.GetNotBelow(left, left + size)) >= leastAbove;
     }
 
 private:
-    const COCRImage& m_page;
-    // Of each sample in a row, and how many of a band keep to them.
-    std::vector<std::uint8_t> m_darkest, m_brightest, m_below, m_above;
+    static CColor Shift(CColor color, int distance) {
+        for (int& channel : color) channel = std::clamp(channel + distance, 0, 255);
+        return color;
+    }
+    CSampleCounts m_counts;
 };
 
 using CMatrix = std::array<std::array<double, kChannels>, kChannels>;
@@ -157,6 +203,27 @@ struct CPrincipalAxis {
     double otherVariance;
 };
 
+// Turns a symmetric matrix in the plane of two axes so that its element there becomes 0.
+template <std::size_t p, std::size_t q>
+void Turn(CMatrix& a, CMatrix& turn) {
+    const double theta = (a[q][q] - a[p][p]) / (2 * a[p][q]);
+    const double t = theta == 0 ? 1 : 1 / (theta + std::copysign(std::sqrt(theta * theta + 1), theta));
+    const double c = 1 / std::sqrt(t * t + 1), s = t * c;
+    const double pp = a[p][p], qq = a[q][q], pq = a[p][q];
+    a[p][p] = c * c * pp - 2 * c * s * pq + s * s * qq;
+    a[q][q] = s * s * pp + 2 * c * s * pq + c * c * qq;
+    a[p][q] = a[q][p] = 0;
+    constexpr std::size_t r = 3 - p - q;
+    const double rp = a[r][p], rq = a[r][q];
+    a[r][p] = a[p][r] = c * rp - s * rq;
+    a[r][q] = a[q][r] = c * rq + s * rp;
+    for (std::size_t i = 0; i < kChannels; ++i) {
+        const double fromP = turn[p][i], fromQ = turn[q][i];
+        turn[p][i] = c * fromP + s * fromQ;
+        turn[q][i] = c * fromQ - s * fromP;
+    }
+}
+
 // Turns the matrix in one plane after the other until only its diagonal remains (Jacobi's method). After more
 // than one turn the direction only comes near the true axis; the limits in IsPicture go with this one.
 CPrincipalAxis FindPrincipalAxis(CMatrix a) {
@@ -168,26 +235,15 @@ CPrincipalAxis FindPrincipalAxis(CMatrix a) {
     norm = std::sqrt(norm);
 
     while (true) {
-        std::size_t p = 0, q = 1;
-        if (std::abs(a[1][2]) >= std::abs(a[p][q])) p = 1, q = 2;
-        if (std::abs(a[0][2]) >= std::abs(a[p][q])) p = 0, q = 2;
-        if (!(std::abs(a[p][q]) > 0.0001 * norm)) break;
-        const double theta = (a[q][q] - a[p][p]) / (2 * a[p][q]);
-        const double t = theta == 0 ? 1 : 1 / (theta + std::copysign(std::sqrt(theta * theta + 1), theta));
-        const double c = 1 / std::sqrt(t * t + 1), s = t * c;
-        const double pp = a[p][p], qq = a[q][q], pq = a[p][q];
-        a[p][p] = c * c * pp - 2 * c * s * pq + s * s * qq;
-        a[q][q] = s * s * pp + 2 * c * s * pq + c * c * qq;
-        a[p][q] = a[q][p] = 0;
-        const std::size_t r = 3 - p - q;
-        const double rp = a[r][p], rq = a[r][q];
-        a[r][p] = a[p][r] = c * rp - s * rq;
-        a[r][q] = a[q][r] = c * rq + s * rp;
-        for (std::size_t i = 0; i < kChannels; ++i) {
-            const double fromP = turn[p][i], fromQ = turn[q][i];
-            turn[p][i] = c * fromP + s * fromQ;
-            turn[q][i] = c * fromQ - s * fromP;
-        }
+        const double xy = std::abs(a[0][1]), yz = std::abs(a[1][2]), xz = std::abs(a[0][2]);
+        const double largest = std::max({xy, yz, xz});
+        if (!(largest > 0.0001 * norm)) break;
+        if (xz == largest)
+            Turn<0, 2>(a, turn);
+        else if (yz == largest)
+            Turn<1, 2>(a, turn);
+        else
+            Turn<0, 1>(a, turn);
     }
     std::size_t axis = 0;
     if (a[1][1] >= a[0][0]) axis = 1;
