@@ -1,6 +1,7 @@
 #include "mrc/analysis/blockstatistics.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace TIFF {
 namespace {
@@ -42,14 +43,20 @@ struct CSplitLanes {
     CFloatLanes best{}, second{};    // how good these splits are
     CFloatLanes sum{}, squares{};
 
-    explicit CSplitLanes(const std::array<CFloatLanes, kBlockPixels>& sorted) {
-        for (const CFloatLanes& values : sorted) {
+    explicit CSplitLanes(const float* sorted) {
+        const auto get = [&](std::size_t i) {
+            CFloatLanes values;
+            std::memcpy(&values, sorted + i * kLanes, sizeof(values));
+            return values;
+        };
+        for (std::size_t i = 0; i < kBlockPixels; ++i) {
+            const CFloatLanes values = get(i);
             sum += values;
             squares += values * values;
         }
         CFloatLanes here{}, position{};
         for (std::size_t i = 0; i < kWeights.size(); ++i, position += 1.0F) {
-            here += sorted[i] * float{kBlockPixels} - sum;
+            here += get(i) * float{kBlockPixels} - sum;
             const CFloatLanes quality = here * here * static_cast<float>(kWeights[i]);
             const CFloatLanes worse = quality < best ? quality : best;
             second = worse > second ? worse : second;
@@ -87,11 +94,12 @@ void SortAndSplit(std::span<CBlockValues> blocks, COtsuSplit* splits) {
     for (std::size_t lane = 0; lane < blocks.size(); ++lane)
         for (std::size_t i = 0; i < values.size(); ++i) blocks[lane][i] = values[i][lane];
 
+    std::array<float, kBlockPixels * kLanes> numbers;
+    std::array<std::uint8_t, kBlockPixels * kLanes> bytes;
+    std::memcpy(bytes.data(), values.data(), bytes.size());
+    std::ranges::copy(bytes, numbers.begin());
     for (std::size_t first = 0; first < blocks.size(); first += kFloats) {
-        std::array<CFloatLanes, kBlockPixels> sorted;
-        for (std::size_t i = 0; i < sorted.size(); ++i)
-            for (std::size_t lane = 0; lane < kFloats; ++lane) sorted[i][lane] = values[i][first + lane];
-        const CSplitLanes lanes(sorted);
+        const CSplitLanes lanes(&numbers[first]);
         for (std::size_t lane = 0; lane < std::min(kFloats, blocks.size() - first); ++lane)
             splits[first + lane] = lanes.Get(lane, blocks[first + lane]);
     }

@@ -43,13 +43,11 @@ CColor ComputeMedianColor(const COCRImage& page, std::size_t step) {
     return median;
 }
 
-// How the samples of each column compare with their limits. Rows are taken together, which is several times
-// faster than counting samples by their value.
+// How many samples of some rows keep to the limits of their channel, column by column.
 class CSampleCounts {
 public:
     static constexpr std::uint32_t kMostRows = 255; // that bytes can count
 
-    // Each channel has its limits.
     CSampleCounts(const COCRImage& page, const CColor& lowest, const CColor& highest)
         : m_page(page), m_lowest(page.GetRowSize()), m_highest(m_lowest), m_notBelow(m_lowest),
           m_notAbove(m_lowest) {
@@ -102,12 +100,13 @@ private:
     std::vector<std::uint8_t> m_lowest, m_highest, m_notBelow, m_notAbove;
 };
 
-bool IsMedianColor(const COCRImage& page, const CColor& color) {
+// In which direction the median of each channel lies from a colour.
+CColor CompareWithMedian(const COCRImage& page, const CColor& color) {
     CSampleCounts counts(page, color, color);
     std::array<std::uint64_t, kChannels> notBelow{}, notAbove{};
     const auto flush = [&] {
-        const CColor low = counts.GetNotBelow(0, page.GetRowSize()),
-                     high = counts.GetNotAbove(0, page.GetRowSize());
+        const CColor low = counts.GetNotBelow(0, page.GetRowSize());
+        const CColor high = counts.GetNotAbove(0, page.GetRowSize());
         for (std::size_t channel = 0; channel < kChannels; ++channel) {
             notBelow[channel] += static_cast<std::uint64_t>(low[channel]);
             notAbove[channel] += static_cast<std::uint64_t>(high[channel]);
@@ -126,14 +125,23 @@ bool IsMedianColor(const COCRImage& page, const CColor& color) {
     for (; y < page.height; ++y) counts.Add<1>(y);
     flush();
     const std::uint64_t pixels = std::uint64_t{page.width} * page.height, half = pixels / 2;
-    return std::ranges::all_of(notBelow, [&](std::uint64_t count) { return pixels - count < half; }) &&
-           std::ranges::all_of(notAbove, [&](std::uint64_t count) { return count >= half; });
+    CColor direction;
+    for (std::size_t channel = 0; channel < kChannels; ++channel)
+        direction[channel] = notAbove[channel] < half ? 1 : pixels - notBelow[channel] >= half ? -1 : 0;
+    return direction;
 }
 
+// Some of the rows tell nearly all. Comparing is several times faster than counting samples by their value.
 CColor ComputeMedianColor(const COCRImage& page) {
     constexpr std::size_t fewRows = 16;
-    const CColor guess = ComputeMedianColor(page, fewRows);
-    return IsMedianColor(page, guess) ? guess : ComputeMedianColor(page, 1);
+    constexpr int mostSteps = 3;
+    CColor median = ComputeMedianColor(page, fewRows);
+    for (int step = 0; step <= mostSteps; ++step) {
+        const CColor direction = CompareWithMedian(page, median);
+        if (direction == CColor{}) return median;
+        for (std::size_t channel = 0; channel < kChannels; ++channel) median[channel] += direction[channel];
+    }
+    return ComputeMedianColor(page, 1);
 }
 
 CBlock ReadBlock(const COCRImage& page, int column, int row) {
@@ -254,10 +262,10 @@ CPrincipalAxis FindPrincipalAxis(CMatrix a) {
 
 CBlockValues Project(const CBlock& block, const std::array<double, kChannels>& direction) {
     constexpr double longest = 1.732; // of the axis from black to white
+    const double red = direction[0] / longest, green = direction[1] / longest, blue = direction[2] / longest;
     CBlockValues values;
     for (std::size_t i = 0; i < kBlockPixels; ++i) {
-        const double value =
-            (direction[0] * block[0][i] + direction[1] * block[1][i] + direction[2] * block[2][i]) / longest;
+        const double value = red * block[0][i] + green * block[1][i] + blue * block[2][i];
         // Below 0 the values go on from 255 downwards.
         values[i] = static_cast<std::uint8_t>(static_cast<int>(value < 255 ? value : 255));
     }
