@@ -14,16 +14,17 @@ namespace {
 // Blocks that vary less than this, or hardly more than the paper does by itself, hold one tone and tell
 // nothing about a threshold. On clean pages the limit is low, for the sake of text that is hardly darker than
 // the paper.
-constexpr double kMostNeededVariance = 200, kLeastNeededVariance = 40;
-constexpr double kNoiseFactor = 5;
+constexpr int kVarianceUnit = kBlockPixels * kBlockPixels; // keeps variances whole
+constexpr int kMostNeededVariance = 200 * kVarianceUnit, kLeastNeededVariance = 40 * kVarianceUnit;
+constexpr int kNoiseFactor = 5;
 
-double ComputeVariance(const CBlockValues& values) {
+int ComputeVariance(const CBlockValues& values) {
     int sum = 0, squares = 0;
     for (const int value : values) {
         sum += value;
         squares += value * value;
     }
-    return static_cast<double>(kBlockPixels * squares - sum * sum) / (kBlockPixels * kBlockPixels);
+    return kBlockPixels * squares - sum * sum;
 }
 
 // Half way between both tones of each block.
@@ -38,10 +39,11 @@ std::vector<std::uint8_t> ComputeThresholds(std::vector<CBlockValues> blocks) {
 }
 
 // Even between dense text a quarter of the blocks is paper, and what varies there is noise.
-double ComputeNeededVariance(std::vector<double> variances) {
+int ComputeNeededVariance(std::vector<int> variances) {
     const auto noise = variances.begin() + static_cast<std::ptrdiff_t>(variances.size() / 4);
     std::ranges::nth_element(variances, noise);
-    return std::clamp(*noise * kNoiseFactor, kLeastNeededVariance, kMostNeededVariance);
+    return std::clamp(std::min(*noise, kMostNeededVariance) * kNoiseFactor, kLeastNeededVariance,
+                      kMostNeededVariance);
 }
 
 } // namespace
@@ -50,7 +52,7 @@ CPageBlocks MeasureBlocks(const COCRImage& page) {
     const CByteImage map(static_cast<int>((page.width + kBlockSize - 1) / kBlockSize),
                          static_cast<int>((page.height + kBlockSize - 1) / kBlockSize));
     CPageBlocks blocks{map, map, map};
-    std::vector<double> variances(blocks.thresholds.GetBytes().size());
+    std::vector<int> variances(blocks.thresholds.GetBytes().size());
     CGrayBand band(page);
     for (int y = 0; y < map.GetHeight(); ++y) {
         band.Read(static_cast<std::size_t>(y));
@@ -64,7 +66,7 @@ CPageBlocks MeasureBlocks(const COCRImage& page) {
             blocks.darkest.At(x, y) = darkest;
             blocks.lightest.At(x, y) = lightest;
             if (x == map.GetWidth() - 1 || y == map.GetHeight() - 1) continue;
-            double& variance = variances[static_cast<std::size_t>(y) * map.GetWidth() + x];
+            int& variance = variances[static_cast<std::size_t>(y) * map.GetWidth() + x];
             variance = ComputeVariance(values);
             if (variance <= kLeastNeededVariance) continue;
             varied.push_back(values);
@@ -73,7 +75,7 @@ CPageBlocks MeasureBlocks(const COCRImage& page) {
         const std::vector<std::uint8_t> thresholds = ComputeThresholds(std::move(varied));
         for (std::size_t i = 0; i < columns.size(); ++i) blocks.thresholds.At(columns[i], y) = thresholds[i];
     }
-    const double needed = ComputeNeededVariance(variances);
+    const int needed = ComputeNeededVariance(variances);
     for (std::size_t i = 0; i < variances.size(); ++i)
         if (variances[i] <= needed) blocks.thresholds.GetBytes()[i] = 0;
     return blocks;
