@@ -21,35 +21,96 @@ constexpr std::uint32_t kTileSize = 64;
 constexpr int kMostChanged = kTileSize * kTileSize / 32, kMostChangedBeside = kTileSize * kTileSize / 400;
 constexpr double kMostDamage = 1.0 / 3; // of the page
 
-// Rows of a layer at the width of the page.
+std::size_t CountTiles(std::uint32_t pixels) {
+    return (std::size_t{pixels} + kTileSize - 1) / kTileSize;
+}
+
+// Rows of a layer at the width of the page, in whole tiles.
 template <std::size_t samples>
 class CLayerRows {
 public:
     CLayerRows(const COCRImage& layer, const COCRImage& page)
-        : m_layer(layer), m_page(page), m_row(page.GetRowSize()) {
+        : m_layer(layer), m_pageHeight(page.height), m_source(layer.GetRowSize() + kSpare),
+          m_positions(CountTiles(page.width) * kTileSize), m_row(m_positions.size() * samples + kSpare) {
         for (std::uint64_t x = 0; x < page.width; ++x)
-            m_positions.push_back(static_cast<std::uint32_t>(x * layer.width / page.width * samples));
+            m_positions[x] = static_cast<std::uint32_t>(x * layer.width / page.width * samples);
     }
 
     const unsigned char* Read(std::uint32_t y) {
-        const auto row = static_cast<std::int64_t>(std::uint64_t{y} * m_layer.height / m_page.height);
-        if (row == m_number) return m_row.data();
-        m_number = row;
-        const unsigned char* const from = m_layer.GetRow(static_cast<std::size_t>(row));
+        const auto row = static_cast<std::int64_t>(std::uint64_t{y} * m_layer.height / m_pageHeight);
+        if (row == std::exchange(m_number, row)) return m_row.data();
+        std::copy_n(m_layer.GetRow(static_cast<std::size_t>(row)), m_layer.GetRowSize(), m_source.data());
+        const unsigned char* const from = m_source.data();
+        const std::uint32_t* position = m_positions.data();
         unsigned char* to = m_row.data();
-        for (const std::uint32_t position : m_positions) {
-            std::memcpy(to, from + position, samples); // copy_n would call a function for it
-            to += samples;
-        }
+        for (std::size_t left = m_positions.size(); left > 0; left -= 8, position += 8, to += 8 * samples)
+            for (std::size_t i = 0; i < 8; ++i) // the compiler unrolls this
+                std::memcpy(to + i * samples, from + position[i], samples + kSpare);
         return m_row.data();
     }
 
 private:
+    // Four bytes are copied faster than three. The next pixel takes the place of the last one.
+    static constexpr std::size_t kSpare = samples == 3 ? 1 : 0;
+
     const COCRImage& m_layer;
-    const COCRImage& m_page;
-    std::vector<unsigned char> m_row;
+    std::uint32_t m_pageHeight;
+    std::vector<unsigned char> m_source;
     std::vector<std::uint32_t> m_positions; // in the layer's row, of each pixel
+    std::vector<unsigned char> m_row;
     std::int64_t m_number = -1;
+};
+
+// What readers will see.
+template <std::size_t samples>
+class CDrawnPage {
+public:
+    CDrawnPage(const COCRImage& page, const CPageLayers& layers)
+        : m_page(page), m_layers(layers), m_foreground(layers.foreground, page),
+          m_background(layers.background, page), m_mask(CountTiles(page.width) * kTileSize / 8) {}
+
+    // A row, in whole tiles.
+    void Draw(std::uint32_t y, unsigned char* row) {
+        std::copy_n(m_layers.mask.GetRow(y), m_layers.mask.GetRowSize(), m_mask.data());
+        SelectPixels<samples>(row, m_mask, m_foreground.Read(y), m_background.Read(y));
+        for (const auto& [place, pixels] : m_layers.pictures)
+            if (std::cmp_greater_equal(y, place.top) && std::cmp_less(y, place.bottom))
+                std::copy_n(m_page.GetRow(y) + static_cast<std::size_t>(place.left) * samples,
+                            pixels.GetRowSize(), row + static_cast<std::size_t>(place.left) * samples);
+    }
+
+private:
+    const COCRImage& m_page;
+    const CPageLayers& m_layers;
+    CLayerRows<samples> m_foreground, m_background;
+    std::vector<unsigned char> m_mask; // a row of it
+};
+
+// Three rows of a page, one below the other. Their first and last pixels stand there twice, so that each
+// pixel has others around it, and there is room for whole tiles.
+template <std::size_t samples>
+class CRows {
+public:
+    explicit CRows(std::size_t width) : m_size(width * samples) {
+        for (std::vector<unsigned char>& row : m_rows) row.resize(m_size + 2 * kTileSize * samples);
+    }
+    // Moves on to the next row, which `draw` puts where it is told.
+    template <typename Draw>
+    void Add(const Draw& draw) {
+        std::rotate(m_rows.begin(), m_rows.begin() + 1, m_rows.end());
+        unsigned char* const row = m_rows.back().data();
+        draw(row + samples);
+        std::copy_n(row + samples, samples, row);
+        std::copy_n(row + m_size, samples, row + m_size + samples);
+    }
+    // Each begins with the pixel before the first one.
+    [[nodiscard]] const unsigned char* GetAbove() const { return m_rows[0].data(); }
+    [[nodiscard]] const unsigned char* GetMiddle() const { return m_rows[1].data(); }
+    [[nodiscard]] const unsigned char* GetBelow() const { return m_rows[2].data(); }
+
+private:
+    std::size_t m_size;
+    std::array<std::vector<unsigned char>, 3> m_rows;
 };
 
 // By value, so that loops become vector code.
@@ -59,14 +120,17 @@ unsigned char GetLower(unsigned char a, unsigned char b) {
 unsigned char GetHigher(unsigned char a, unsigned char b) {
     return a > b ? a : b;
 }
+// How far the first is above the second.
+unsigned char GetExcess(unsigned char a, unsigned char b) {
+    return static_cast<unsigned char>(GetHigher(a, b) - b);
+}
 
-bool AreAlike(const unsigned char* a, const unsigned char* b, std::size_t count) {
+// One row of a tile.
+template <std::size_t samples>
+bool AreAlike(const unsigned char* a, const unsigned char* b) {
     unsigned char largest = 0;
-    for (std::size_t i = 0; i < count; ++i) {
-        const unsigned char first = a[i], second = b[i];
-        const auto difference = static_cast<unsigned char>(first > second ? first - second : second - first);
-        largest = difference > largest ? difference : largest;
-    }
+    for (std::size_t i = 0; i < kTileSize * samples; ++i)
+        largest = GetHigher(largest, GetExcess(a[i], b[i]) | GetExcess(b[i], a[i]));
     return largest <= kTolerance;
 }
 
@@ -74,100 +138,73 @@ bool AreAlike(const unsigned char* a, const unsigned char* b, std::size_t count)
 template <std::size_t samples>
 class CSurroundings {
 public:
-    CSurroundings(const COCRImage& page, std::uint32_t left, std::uint32_t right, std::uint32_t y) {
-        std::array<unsigned char, (kTileSize + 2) * samples> darkest, lightest{}; // a pixel more on each side
-        darkest.fill(255);
-        const std::size_t first = left > 0 ? 0 : samples;
-        const std::size_t last = (std::min(right + 1, page.width) - left + 1) * samples;
-        for (std::uint32_t row = y > 0 ? y - 1 : 0; row < std::min(y + 2, page.height); ++row) {
-            const unsigned char* from = page.GetRow(row) + left * samples + first - samples;
-            for (std::size_t i = first; i < last; ++i, ++from) {
-                darkest[i] = GetLower(darkest[i], *from);
-                lightest[i] = GetHigher(lightest[i], *from);
-            }
-        }
+    CSurroundings(const CRows<samples>& page, std::size_t start) {
+        const unsigned char* const above = page.GetAbove() + start;
+        const unsigned char* const middle = page.GetMiddle() + start;
+        const unsigned char* const below = page.GetBelow() + start;
         for (std::size_t i = 0; i < m_darkest.size(); ++i) {
-            m_darkest[i] = GetLower(GetLower(darkest[i], darkest[i + samples]), darkest[i + 2 * samples]);
-            m_lightest[i] =
-                GetHigher(GetHigher(lightest[i], lightest[i + samples]), lightest[i + 2 * samples]);
+            m_darkest[i] = GetLower(GetLower(above[i], middle[i]), below[i]);
+            m_lightest[i] = GetHigher(GetHigher(above[i], middle[i]), below[i]);
         }
     }
     // How far a sample is from everything around it.
     [[nodiscard]] unsigned char GetDistance(unsigned char sample, std::size_t i) const {
-        return static_cast<unsigned char>((GetHigher(m_darkest[i], sample) - sample) +
-                                          (GetHigher(m_lightest[i], sample) - m_lightest[i]));
+        const std::size_t next = i + samples, last = next + samples;
+        return GetExcess(GetLower(GetLower(m_darkest[i], m_darkest[next]), m_darkest[last]), sample) |
+               GetExcess(sample, GetHigher(GetHigher(m_lightest[i], m_lightest[next]), m_lightest[last]));
     }
 
 private:
-    std::array<unsigned char, kTileSize * samples> m_darkest, m_lightest;
+    // Of the three rows, with a pixel more on each side, in whole vectors.
+    std::array<unsigned char, ((kTileSize + 2) * samples + 15) / 16 * 16> m_darkest, m_lightest;
 };
 
-// Pixels that come near nothing around them on the other page.
+// Pixels of a tile's row that come near nothing around them on the other page.
 template <std::size_t samples>
-int CountStrange(const unsigned char* before, const unsigned char* after, const CSurroundings<samples>& page,
-                 const CSurroundings<samples>& drawn, std::size_t width) {
-    std::array<unsigned char, kTileSize * samples> strange{};
-    for (std::size_t i = 0; i < width * samples; ++i)
-        strange[i] = static_cast<unsigned char>((page.GetDistance(after[i], i) > kTolerance) |
-                                                (drawn.GetDistance(before[i], i) > kLostTolerance));
+int CountStrange(const CRows<samples>& page, const CRows<samples>& drawn, std::size_t left,
+                 std::size_t width) {
+    const std::size_t start = left * samples;
+    const unsigned char* const before = page.GetMiddle() + start + samples;
+    const unsigned char* const after = drawn.GetMiddle() + start + samples;
+    if (AreAlike<samples>(before, after)) return 0;
+
+    const CSurroundings<samples> aroundBefore(page, start), aroundAfter(drawn, start);
+    std::array<unsigned char, kTileSize * samples> strange;
+    unsigned char any = 0;
+    for (std::size_t i = 0; i < strange.size(); ++i) {
+        strange[i] = GetExcess(aroundBefore.GetDistance(after[i], i), kTolerance) |
+                     GetExcess(aroundAfter.GetDistance(before[i], i), kLostTolerance);
+        any |= strange[i];
+    }
+    if (any == 0) return 0;
     int count = 0;
-    for (std::size_t i = 0; i < strange.size(); i += samples)
+    for (std::size_t i = 0; i < width * samples; i += samples)
         count += std::any_of(&strange[i], &strange[i] + samples, [](unsigned char is) { return is != 0; });
     return count;
 }
 
-// What readers will see, a few rows at a time.
-template <std::size_t samples>
-class CDrawnPage {
-public:
-    CDrawnPage(const COCRImage& page, const CPageLayers& layers)
-        : m_page(page), m_layers(layers), m_foreground(layers.foreground, page),
-          m_background(layers.background, page) {}
-
-    // Those from `top` up to `bottom`.
-    [[nodiscard]] COCRImage Draw(std::uint32_t top, std::uint32_t bottom) {
-        COCRImage drawn(m_page.width, bottom - top, m_page.bitsPerPixel);
-        for (std::uint32_t y = top; y < bottom; ++y) {
-            unsigned char* const row = drawn.GetRow(y - top);
-            SelectPixels<samples>(row, m_layers.mask.GetRow(y), m_foreground.Read(y), m_background.Read(y),
-                                  m_page.width);
-            for (const auto& [place, pixels] : m_layers.pictures)
-                if (std::cmp_greater_equal(y, place.top) && std::cmp_less(y, place.bottom))
-                    std::copy_n(m_page.GetRow(y) + static_cast<std::size_t>(place.left) * samples,
-                                pixels.GetRowSize(), row + static_cast<std::size_t>(place.left) * samples);
-        }
-        return drawn;
-    }
-
-private:
-    const COCRImage& m_page;
-    const CPageLayers& m_layers;
-    CLayerRows<samples> m_foreground, m_background;
-};
-
-// How many pixels have changed in each tile, up to 255. The edges of letters may move a little: what stands
-// next to a pixel is no difference. But thin strokes, which have paper next to every pixel, mustn't vanish.
+// How many pixels have changed in each tile; in damaged ones only some of them. The edges of letters may move
+// a little: what stands next to a pixel is no difference. But thin strokes, which have paper next to every
+// pixel, mustn't vanish.
 template <std::size_t samples>
 CByteImage CountChanges(const COCRImage& page, const CPageLayers& layers) {
-    CByteImage changes(static_cast<int>((page.width + kTileSize - 1) / kTileSize),
-                       static_cast<int>((page.height + kTileSize - 1) / kTileSize));
+    CByteImage changes(static_cast<int>(CountTiles(page.width)), static_cast<int>(CountTiles(page.height)));
     CDrawnPage<samples> drawnPage(page, layers);
-    for (std::uint32_t top = 0; top < page.height; top += kTileSize) {
-        const std::uint32_t bottom = std::min(top + kTileSize, page.height);
-        const std::uint32_t first = top > 0 ? top - 1 : 0; // with the rows around them
-        const COCRImage drawn = drawnPage.Draw(first, std::min(bottom + 1, page.height));
-        for (std::uint32_t y = top; y < bottom; ++y)
-            for (std::uint32_t left = 0; left < page.width; left += kTileSize) {
-                const std::uint32_t right = std::min(left + kTileSize, page.width);
-                const unsigned char* before = page.GetRow(y) + left * samples;
-                const unsigned char* after = drawn.GetRow(y - first) + left * samples;
-                if (AreAlike(before, after, (right - left) * samples)) continue;
-                std::uint8_t& count =
-                    changes.At(static_cast<int>(left / kTileSize), static_cast<int>(top / kTileSize));
-                const int strange = CountStrange<samples>(before, after, {page, left, right, y},
-                                                          {drawn, left, right, y - first}, right - left);
-                count = static_cast<std::uint8_t>(std::min(count + strange, 255));
-            }
+    CRows<samples> before(page.width), after(page.width);
+    const auto read = [&](std::uint32_t y) {
+        before.Add([&](unsigned char* row) { std::copy_n(page.GetRow(y), page.GetRowSize(), row); });
+        after.Add([&](unsigned char* row) { drawnPage.Draw(y, row); });
+    };
+    for (std::uint32_t y = 0; y < page.height; ++y) {
+        if (y == 0) read(0), read(0); // the first and the last row stand there twice, too
+        read(std::min(y + 1, page.height - 1));
+        std::size_t left = 0;
+        for (std::uint8_t& count : changes.GetRow(static_cast<int>(y / kTileSize))) {
+            const std::size_t width = std::min<std::size_t>(kTileSize, page.width - left);
+            if (count <= kMostChanged)
+                count = static_cast<std::uint8_t>(count + CountStrange(before, after, left, width));
+            left += kTileSize;
+        }
     }
     return changes;
 }

@@ -1,10 +1,10 @@
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <span>
 
 namespace TIFF {
 
@@ -18,25 +18,29 @@ inline constexpr auto kWideBits = [] {
     return masks;
 }();
 
-// A row of pixels: those whose bits are set come from `ones`, the others from `zeros`. Most bytes of a mask
-// stand for eight pixels of the same kind, and are like the next ones.
+// A row of pixels, 64 at a time: those whose bits are set come from `ones`, the others from `zeros`.
 template <std::size_t samples>
-void SelectPixels(unsigned char* to, const unsigned char* mask, const unsigned char* zeros,
-                  const unsigned char* ones, std::size_t width) {
-    constexpr std::size_t step = 8 * samples;
-    const std::size_t size = (width + 7) / 8, rowSize = width * samples;
-    for (std::size_t i = 0, end = 0; i < size; i = end) {
-        const unsigned char bits = mask[i];
-        end = i + 1;
-        if (bits == 0 || bits == 0xFF) {
-            while (end < size && mask[end] == bits) ++end;
-            const std::size_t first = i * step, last = std::min(end * step, rowSize);
-            std::memcpy(to + first, (bits == 0 ? zeros : ones) + first, last - first);
+void SelectPixels(unsigned char* to, std::span<const unsigned char> mask, const unsigned char* zeros,
+                  const unsigned char* ones) {
+    using CWord = std::uint64_t;
+    const auto load = [](const unsigned char* from) {
+        CWord word = 0;
+        std::memcpy(&word, from, sizeof word);
+        return word;
+    };
+    constexpr std::size_t step = sizeof(CWord) * samples;
+    for (std::size_t i = 0; i < mask.size(); i += sizeof(CWord)) {
+        if (load(&mask[i]) == ~CWord{0}) {
+            std::memcpy(to + i * step, ones + i * step, sizeof(CWord) * step);
             continue;
         }
-        const auto& wide = kWideBits<samples>[bits];
-        for (std::size_t x = i * step, last = std::min(end * step, rowSize), k = 0; x < last; ++x, ++k)
-            to[x] = static_cast<unsigned char>((ones[x] & wide[k]) | (zeros[x] & ~wide[k]));
+        for (std::size_t k = i; k < i + sizeof(CWord); ++k)
+            for (std::size_t x = 0; x < step; x += sizeof(CWord)) {
+                const CWord wide = load(&kWideBits<samples>[mask[k]][x]);
+                const CWord pixels =
+                    (load(ones + k * step + x) & wide) | (load(zeros + k * step + x) & ~wide);
+                std::memcpy(to + k * step + x, &pixels, sizeof pixels);
+            }
     }
 }
 
