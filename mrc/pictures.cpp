@@ -67,41 +67,49 @@ private:
         return mean;
     }
 
+    // At least one.
+    void FillPixels(unsigned char* to, const CColor& color, std::int32_t count) const {
+        const std::size_t size = static_cast<std::size_t>(count) * m_samples;
+        std::copy_n(color.begin(), m_samples, to);
+        for (std::size_t done = m_samples; done < size; done *= 2)
+            std::memcpy(to + done, to, std::min(done, size - done));
+    }
+
     void FillAll(const CColor& color) {
-        const std::size_t size = static_cast<std::size_t>(m_picture.GetWidth()) * m_samples;
-        unsigned char* const first = GetPixel(m_picture.left, m_picture.top);
-        for (std::size_t i = 0; i < size; ++i) first[i] = color[i % m_samples];
-        for (std::int32_t y = m_picture.top + 1; y < m_picture.bottom; ++y)
-            std::memcpy(GetPixel(m_picture.left, y), first, size);
+        for (std::int32_t y = m_picture.top; y < m_picture.bottom; ++y)
+            FillPixels(GetPixel(m_picture.left, y), color, m_picture.GetWidth());
     }
 
     // Each column goes on as it was in the rows `from` up to `to`, beginning at row `first`.
     void FillRows(std::int32_t from, std::int32_t to, std::int32_t first, std::int32_t step,
                   std::int32_t margin) {
         if (from == to) return;
-        for (std::int32_t x = m_picture.left; x < m_picture.right; ++x) {
-            const CColor color = GetMean({{x, from, x + 1, to}});
+        std::vector<unsigned char> means(static_cast<std::size_t>(m_picture.GetWidth()) * m_samples);
+        for (std::size_t i = 0; i < means.size(); ++i) {
+            int sum = 0;
+            for (std::int32_t y = from; y < to; ++y) sum += GetPixel(m_picture.left, y)[i];
+            means[i] = static_cast<unsigned char>(sum / (to - from));
+        }
+        for (std::int32_t i = 0; i < margin; ++i) {
             // Corners are split along their diagonal.
-            const std::int32_t left = x - m_picture.left, right = m_picture.right - 1 - x;
-            std::int32_t depth = margin;
-            if (left < m_columns.low) depth = std::min(depth, left + 1);
-            if (right < m_columns.high) depth = std::min(depth, right + 1);
-            for (std::int32_t i = 0; i < depth; ++i)
-                std::copy_n(color.begin(), m_samples, GetPixel(x, first + i * step));
+            const std::int32_t left = std::min(i, m_columns.low);
+            const std::int32_t right = m_picture.GetWidth() - std::min(i, m_columns.high);
+            std::copy(means.data() + left * m_samples, means.data() + right * m_samples,
+                      GetPixel(m_picture.left + left, first + i * step));
         }
     }
 
+    // The same for rows, beginning at column `first`.
     void FillColumns(std::int32_t from, std::int32_t to, std::int32_t first, std::int32_t step,
                      std::int32_t margin) {
-        if (from == to) return;
+        if (from == to || margin == 0) return;
         for (std::int32_t y = m_picture.top; y < m_picture.bottom; ++y) {
-            const CColor color = GetMean({{from, y, to, y + 1}});
             const std::int32_t above = y - m_picture.top, below = m_picture.bottom - 1 - y;
             std::int32_t depth = margin;
             if (above < m_rows.low) depth = std::min(depth, above + 1);
             if (below < m_rows.high) depth = std::min(depth, below + 1);
-            for (std::int32_t i = 0; i < depth; ++i)
-                std::copy_n(color.begin(), m_samples, GetPixel(first + i * step, y));
+            FillPixels(GetPixel(std::min(first, first + (depth - 1) * step), y),
+                       GetMean({{from, y, to, y + 1}}), depth);
         }
     }
 
