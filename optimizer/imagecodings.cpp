@@ -98,19 +98,38 @@ private:
     CObjectPtr m_parameters;
 };
 
+// Takes so many bytes every so often. Null where that fails.
+BSE::CByteStreamPtr Compress(BSE::IByteStream& from, std::string_view filter, std::uint64_t start,
+                             std::uint64_t count, std::uint64_t distance) {
+    CObjectPtr parameters;
+    const auto data = BSE::MakeObject<BSE::CMemoryStream>();
+    const BSE::CByteStreamPtr encoder = CreateEncodeFilter(data, filter, {}, parameters);
+    const auto length = static_cast<std::uint64_t>(from.GetLength());
+    for (std::uint64_t position = start; position + count <= length; position += distance)
+        if (!from.SetPos(static_cast<std::int64_t>(position)) || !encoder->CopyFrom(&from, count)) return {};
+    return encoder->Finish() ? data : nullptr;
+}
+
+// Large data that don't repeat themselves take as long to compress as they took to make. Pieces of them tell.
+bool IsWorthCompressing(BSE::IByteStream& data, std::string_view filter) {
+    constexpr std::uint64_t distance = 65536, count = distance / 8, start = distance / 2; // behind the tables
+    const auto length = static_cast<std::uint64_t>(data.GetLength());
+    if (length < distance) return true;
+    const BSE::CByteStreamPtr pieces = Compress(data, filter, start, count, distance);
+    const std::uint64_t total = ((length - start - count) / distance + 1) * count;
+    return pieces && static_cast<std::uint64_t>(pieces->GetLength()) < total / 100 * 99;
+}
+
 // JPEG data repeat themselves where the image is plain, and in their tables.
 void CompressAgain(CCodedImage& jpeg, std::int32_t compression) {
     const std::string_view name = compression == eComprFlate ? "FlateDecode"
                                   : compression == eComprLZW ? "LZWDecode"
                                                              : "";
-    if (name.empty()) return;
-    CObjectPtr parameters;
-    const auto data = BSE::MakeObject<BSE::CMemoryStream>();
-    const BSE::CByteStreamPtr encoder = CreateEncodeFilter(data, name, {}, parameters);
-    jpeg.data->Rewind();
-    const bool isWhole = encoder->CopyFrom(jpeg.data.Get(), BSE::kToEnd) && encoder->Finish();
+    if (name.empty() || !IsWorthCompressing(*jpeg.data, name)) return;
+    const auto length = static_cast<std::uint64_t>(jpeg.data->GetLength());
+    const BSE::CByteStreamPtr data = Compress(*jpeg.data, name, 0, length, length);
     const std::int64_t entrySize = static_cast<std::int64_t>(name.size()) + 3;
-    if (!isWhole || data->GetLength() + entrySize >= jpeg.data->GetLength()) return;
+    if (!data || data->GetLength() + entrySize >= jpeg.data->GetLength()) return;
     const CObjectPtr filters = Make<CArrayObject>();
     filters.Add(Make<CNameObject>(name));
     filters.Add(jpeg.filter);

@@ -154,6 +154,19 @@ TEST(ImagePass, EveryCodingShowsTheSameImage) {
     }
 }
 
+TEST(ImagePass, CompressesLargeJpegDataAgainIfTheyRepeatThemselves) {
+    constexpr std::size_t size = 600;
+    const std::string noise = Noise(size * size);
+    std::string tiles = noise;
+    for (std::size_t i = 0; i < tiles.size(); ++i) tiles[i] = noise[i / size % 8 * 8 + i % size % 8];
+    for (const std::string& samples : {noise, tiles}) {
+        CSaved saved({Image(size, size, 8, "/ColorSpace/DeviceGray", samples)}, Force(eComprJPEG));
+        const CObjectPtr filter = saved.Get("X")["Filter"];
+        EXPECT_EQ(filter.IsArray(), samples == tiles);
+        EXPECT_EQ(saved.GetSamples(saved.Get("X")).size(), samples.size());
+    }
+}
+
 TEST(ImagePass, KeepsWhatItCantImproveOrDecode) {
     const auto allowAll = [](COptions& options) {
         options.SetProfile(3);
