@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
+#include <numeric>
 #include <utility>
 
 namespace TIFF {
@@ -24,49 +26,88 @@ std::int32_t ChooseThreshold(const COCRImage& page) {
 }
 
 struct CSum {
-    std::array<double, 3> colors{}; // whole numbers, which divide faster so
-    double count = 0;
+    std::array<std::int64_t, 3> colors{};
+    std::int64_t count = 0;
+
+    CSum& operator+=(const CSum& other) {
+        for (std::size_t i = 0; i < colors.size(); ++i) colors[i] += other.colors[i];
+        count += other.count;
+        return *this;
+    }
 };
 
-// The pixels of a cell, by what they are.
-enum Kind { kInk, kInkEdge, kPaperEdge, kPaper };
-using CCellSums = std::array<CSum, 4>;
+// Adds up the samples in the square around each cell.
+class CSquareSums {
+public:
+    CSquareSums(std::size_t width, std::size_t samples, std::size_t reach)
+        : m_samples(samples), m_reach(reach), m_rows((2 * reach + 1) * width * samples),
+          m_columns((width + 2 * reach) * samples), m_sums(width * samples) {}
+
+    // Takes the next row, and returns the sums for the one that is as many rows above as the squares reach.
+    const std::vector<std::uint16_t>& Add(const unsigned char* row) {
+        const std::size_t size = m_sums.size();
+        unsigned char* const oldest = &m_rows[m_next];
+        std::uint16_t* const columns = &m_columns[m_reach * m_samples];
+        for (std::size_t i = 0; i < size; ++i)
+            columns[i] = static_cast<std::uint16_t>(columns[i] + row[i] - oldest[i]);
+        std::copy_n(row, size, oldest);
+        m_next = (m_next + size) % m_rows.size();
+
+        std::ranges::fill(m_sums, 0);
+        for (std::size_t i = 0; i <= 2 * m_reach; ++i)
+            for (std::size_t x = 0; x < size; ++x)
+                m_sums[x] = static_cast<std::uint16_t>(m_sums[x] + m_columns[i * m_samples + x]);
+        return m_sums;
+    }
+
+private:
+    std::size_t m_samples, m_reach;
+    std::vector<unsigned char> m_rows; // that the squares cover
+    std::size_t m_next = 0;
+    std::vector<std::uint16_t> m_columns, m_sums;
+};
 
 // The colours of a layer, cell by cell, as far as they are known.
+template <std::size_t samples>
 class CCellColors {
 public:
-    CCellColors(std::size_t width, std::size_t height, std::size_t samples)
-        : m_width(width), m_height(height), m_samples(samples), m_colors(width * height * samples),
-          m_knowledge(width * height) {}
+    CCellColors(std::size_t width, std::size_t height)
+        : m_width(width), m_height(height), m_colors(width * height * samples), m_knowledge(width * height) {}
 
-    // Edges are mixed with what is behind them, and count only where there is nothing better.
-    void Set(std::size_t cell, const CSum& core, const CSum& edge) {
-        if (core.count > 0)
-            Store(cell, core, kCore);
-        else if (edge.count > 0)
-            Store(cell, edge, kEdge);
+    void Set(std::size_t cell, const CSum& sum) {
+        m_knowledge[cell] = kKnown;
+        const double share = 1.0 / static_cast<double>(sum.count);
+        for (std::size_t i = 0; i < samples; ++i) // half more, lest a whole mean comes out a little less
+            m_colors[cell * samples + i] =
+                static_cast<unsigned char>((static_cast<double>(sum.colors[i]) + 0.5) * share);
     }
-
-    // Edges get the mean around them, up to so many cells away.
-    void BlurEdges(std::size_t reach) {
-        const CCellColors old = *this;
-        for (std::size_t cell = 0; cell < m_knowledge.size(); ++cell)
-            if (m_knowledge[cell] == kEdge)
-                Store(cell, old.AddUpAround(cell % m_width, cell / m_width, reach, kEdge), kEdge);
-    }
-
-    void ReplaceEdges(const auto& find) {
-        for (std::size_t cell = 0; cell < m_knowledge.size(); ++cell)
-            if (m_knowledge[cell] == kEdge) Store(cell, find(cell % m_width, cell / m_width), kEdge);
-    }
+    // Edges are mixed with what is behind them. Hardly any is so far from a core that its colour matters.
+    void SetEdge(std::size_t cell) { m_knowledge[cell] = kEdge; }
 
     // What lies near a core has its colour.
     void SpreadCores(std::size_t reach) {
-        for (std::size_t y = 0; y < m_height; ++y) {
-            const std::vector<Knowledge> best = FindBest(y, reach);
-            for (std::size_t x = 0; x < m_width; ++x)
-                if (best[x] == kCore && m_knowledge[y * m_width + x] != kCore)
-                    Store(y * m_width + x, AddUpAround(x, y, reach, kCore), kNearCore);
+        CSquareSums colors(m_width, samples, reach), knowledge(m_width, 1, reach);
+        const std::vector<unsigned char> nothing(m_width * samples);
+        for (std::size_t y = 0; y < m_height + reach; ++y) {
+            const bool isInside = y < m_height;
+            const auto& sums = colors.Add(isInside ? &m_colors[y * m_width * samples] : nothing.data());
+            const auto& counts = knowledge.Add(isInside ? &m_knowledge[y * m_width] : nothing.data());
+            if (y < reach) continue;
+            for (std::size_t x = 0, cell = (y - reach) * m_width; x < m_width; ++x, ++cell) {
+                CSum sum{{}, counts[x] % kEdge};
+                if (sum.count == 0 || m_knowledge[cell] == kKnown) continue;
+                std::copy_n(&sums[x * samples], samples, sum.colors.begin());
+                Set(cell, sum);
+            }
+        }
+    }
+
+    // Asks for the colours of the edges that no core is near.
+    void FindEdges(const auto& find) {
+        auto edge = m_knowledge.begin();
+        while ((edge = std::find(edge, m_knowledge.end(), kEdge)) != m_knowledge.end()) {
+            const std::size_t cell = edge - m_knowledge.begin();
+            Set(cell, find(cell % m_width, cell / m_width));
         }
     }
 
@@ -78,226 +119,313 @@ public:
         if (std::ranges::find(m_knowledge, kNothing) == m_knowledge.end()) return std::move(m_colors);
         if (m_knowledge.size() == 1) {
             const CColorRange range = FindRange(page);
-            std::copy_n((range.*substitute).begin(), m_samples, m_colors.begin());
+            std::copy_n((range.*substitute).begin(), samples, m_colors.begin());
             return std::move(m_colors);
         }
-        CCellColors squares((m_width + 1) / 2, (m_height + 1) / 2, m_samples);
-        for (std::size_t y = 0; y < squares.m_height; ++y)
-            for (std::size_t x = 0; x < squares.m_width; ++x)
-                squares.Set(y * squares.m_width + x, AddUp(2 * x, 2 * y, 2 * x + 2, 2 * y + 2, kEdge), {});
+        CCellColors squares((m_width + 1) / 2, (m_height + 1) / 2);
+        for (std::size_t y = 0, square = 0; y < m_height; y += 2) {
+            const std::vector<std::uint16_t> colors = AddUpPair(m_colors, y);
+            const std::vector<std::uint16_t> counts = AddUpPair(m_knowledge, y);
+            for (std::size_t x = 0; x < m_width; x += 2, ++square) {
+                CSum sum{{}, counts[x] + counts[x + 1]};
+                if (sum.count == 0) continue;
+                for (std::size_t i = 0; i < samples; ++i)
+                    sum.colors[i] = colors[x * samples + i] + colors[(x + 1) * samples + i];
+                squares.Set(square, sum);
+            }
+        }
         const std::size_t width = squares.m_width;
         const std::vector<unsigned char> around = std::move(squares).Complete(page, substitute);
-        for (std::size_t cell = 0; cell < m_knowledge.size(); ++cell) {
-            const std::size_t square = cell / m_width / 2 * width + cell % m_width / 2;
-            if (m_knowledge[cell] == kNothing)
-                std::copy_n(&around[square * m_samples], m_samples, &m_colors[cell * m_samples]);
+        for (std::size_t y = 0; y < m_height; ++y) {
+            const unsigned char* const from = &around[y / 2 * width * samples];
+            const unsigned char* const knowledge = &m_knowledge[y * m_width];
+            unsigned char* const to = &m_colors[y * m_width * samples];
+            for (std::size_t x = 0, end = m_width; x < end; ++x)
+                if (knowledge[x] == kNothing) std::copy_n(from + x / 2 * samples, samples, to + x * samples);
         }
         return std::move(m_colors);
     }
 
 private:
-    enum Knowledge : std::uint8_t { kNothing, kEdge, kNearCore, kCore };
+    // Like colours these are added up. No square has so many cells that the known ones would make an edge.
+    enum : unsigned char { kNothing, kKnown, kEdge = 128 };
 
-    void Store(std::size_t cell, const CSum& sum, Knowledge knowledge) {
-        m_knowledge[cell] = knowledge;
-        for (std::size_t i = 0; i < m_samples; ++i)
-            m_colors[cell * m_samples + i] = static_cast<unsigned char>(sum.colors[i] / sum.count);
+    // A row and the next one, with a column of nothing behind the last.
+    [[nodiscard]] std::vector<std::uint16_t> AddUpPair(const std::vector<unsigned char>& rows,
+                                                       std::size_t y) const {
+        const std::size_t size = rows.size() / m_height;
+        std::vector<std::uint16_t> sums(size + samples);
+        for (std::size_t i = y * size; i < std::min(y + 2, m_height) * size; i += size)
+            for (std::size_t x = 0; x < size; ++x)
+                sums[x] = static_cast<std::uint16_t>(sums[x] + rows[i + x]);
+        return sums;
     }
 
-    // The best that is known near each cell of a row. Most of a layer's cells are far from any core.
-    [[nodiscard]] std::vector<Knowledge> FindBest(std::size_t y, std::size_t reach) const {
-        const auto improve = [](Knowledge* to, const Knowledge* from, std::size_t count) {
-            for (std::size_t i = 0; i < count; ++i) to[i] = from[i] > to[i] ? from[i] : to[i];
-        };
-        std::vector<Knowledge> column(m_width);
-        for (std::size_t row = std::max(y, reach) - reach; row < std::min(y + reach + 1, m_height); ++row)
-            improve(column.data(), &m_knowledge[row * m_width], m_width);
-        std::vector<Knowledge> best = column;
-        for (std::size_t i = 1; i <= std::min(reach, m_width - 1); ++i) {
-            improve(&best[i], column.data(), m_width - i);
-            improve(best.data(), &column[i], m_width - i);
-        }
-        return best;
-    }
-    // The cells of a rectangle of which enough is known.
-    [[nodiscard]] CSum AddUp(std::size_t left, std::size_t top, std::size_t right, std::size_t bottom,
-                             Knowledge least) const {
-        CSum sum;
-        for (std::size_t y = top; y < std::min(bottom, m_height); ++y)
-            for (std::size_t x = left; x < std::min(right, m_width); ++x) {
-                const std::size_t cell = y * m_width + x;
-                if (m_knowledge[cell] < least) continue;
-                for (std::size_t i = 0; i < m_samples; ++i) sum.colors[i] += m_colors[cell * m_samples + i];
-                ++sum.count;
-            }
-        return sum;
-    }
-
-    [[nodiscard]] CSum AddUpAround(std::size_t x, std::size_t y, std::size_t reach, Knowledge least) const {
-        return AddUp(std::max(x, reach) - reach, std::max(y, reach) - reach, x + reach + 1, y + reach + 1,
-                     least);
-    }
-
-    std::size_t m_width, m_height, m_samples;
-    std::vector<unsigned char> m_colors;
-    std::vector<Knowledge> m_knowledge;
+    std::size_t m_width, m_height;
+    std::vector<unsigned char> m_colors; // black where unknown
+    std::vector<unsigned char> m_knowledge;
 };
 
-// Leaves the bits whose neighbours are all set. Beyond the edges everything counts as set.
-COCRImage Erode(COCRImage bits) {
-    const std::size_t size = bits.GetRowSize();
-    const unsigned padding = 0xFF >> ((bits.width - 1) % 8 + 1);
-    std::vector<unsigned char> old(size + 2, 0xFF); // a row, with a byte on each side
-    for (std::size_t y = 0; y < bits.height; ++y) {
-        unsigned char* const row = bits.GetRow(y);
-        row[size - 1] |= static_cast<unsigned char>(padding);
-        std::copy_n(row, size, old.begin() + 1);
-        for (std::size_t x = 0; x < size; ++x) {
-            const unsigned before = old[x], byte = old[x + 1], after = old[x + 2];
-            row[x] = static_cast<unsigned char>(byte & (byte >> 1 | before << 7) & (byte << 1 | after >> 7));
-        }
-    }
-    std::vector<unsigned char> above(size, 0xFF), present(size);
-    for (std::size_t y = 0; y < bits.height; ++y) {
-        unsigned char* const row = bits.GetRow(y);
-        const unsigned char* const below = y + 1 < bits.height ? row + size : row;
-        std::copy_n(row, size, present.begin());
-        for (std::size_t x = 0; x < size; ++x) row[x] &= above[x] & below[x];
-        above.swap(present);
-    }
-    return bits;
-}
+using CBits = std::vector<unsigned char>;
 
-// Adds up the pixels of one kind in each column, eight at a time.
+// Finds the pixels of one kind, light or dark, that have only their kind around them. Beyond the edges of the
+// page everything is of that kind.
+class CCoreFinder {
+public:
+    CCoreFinder(const COCRImage& mask, bool isLight, std::size_t reach)
+        : m_mask(mask), m_inversion(isLight ? 0 : 0xFF), m_reach(reach), m_row(mask.GetRowSize() + 2, 0xFF),
+          m_cores(mask.GetRowSize()) {}
+
+    // The result is valid until the next call.
+    const CBits& Find(std::size_t y) {
+        const std::size_t size = m_cores.size();
+        const unsigned char padding = 0xFF >> ((m_mask.width - 1) % 8 + 1), inversion = m_inversion;
+        unsigned char* const bits = &m_row[1]; // with a byte on each side
+        unsigned char* const cores = m_cores.data();
+        std::fill_n(cores, size, 0xFF);
+        for (std::size_t i = std::max(y, m_reach) - m_reach;
+             i < std::min<std::size_t>(y + m_reach + 1, m_mask.height); ++i) {
+            const unsigned char* const row = m_mask.GetRow(i);
+            for (std::size_t x = 0; x < size; ++x) cores[x] &= row[x] ^ inversion;
+        }
+        for (std::size_t i = 0; i < m_reach; ++i) {
+            std::copy_n(cores, size, bits);
+            bits[size - 1] |= padding;
+            for (std::size_t x = 0; x < size; ++x) {
+                const unsigned before = bits[x - 1], byte = bits[x], after = bits[x + 1];
+                cores[x] =
+                    static_cast<unsigned char>(byte & (byte >> 1 | before << 7) & (byte << 1 | after >> 7));
+            }
+        }
+        cores[size - 1] &= static_cast<unsigned char>(~padding);
+        return m_cores;
+    }
+
+private:
+    const COCRImage& m_mask;
+    unsigned char m_inversion;
+    std::size_t m_reach;
+    CBits m_row, m_cores;
+};
+
+// The columns in which any of several rows has a bit set. They are asked for from left to right.
+class CBitColumns {
+public:
+    explicit CBitColumns(std::size_t bytes) : m_bits(bytes + 1) { m_bits.back() = 0xFF; } // ends a search
+
+    void Add(const unsigned char* row, unsigned char inversion) {
+        unsigned char* const bits = m_bits.data();
+        for (std::size_t i = 0, size = m_bits.size() - 1; i < size; ++i) bits[i] |= row[i] ^ inversion;
+    }
+    [[nodiscard]] bool HasAny(std::uint32_t left, std::uint32_t right) {
+        if (m_next <= left) m_next = Find(left);
+        return m_next < right;
+    }
+
+private:
+    [[nodiscard]] std::uint32_t Find(std::uint32_t x) const {
+        std::uint32_t i = x / 8;
+        unsigned byte = m_bits[i] & 0xFF >> x % 8;
+        while (byte == 0) byte = m_bits[++i];
+        return i * 8 + static_cast<std::uint32_t>(std::countl_zero(static_cast<unsigned char>(byte)));
+    }
+
+    CBits m_bits;
+    std::uint32_t m_next = 0;
+};
+
+// Adds up pixels column by column, eight at a time.
 template <std::size_t samples>
 class CColumnSums {
 public:
     static constexpr std::uint32_t kMostRows = 255; // whose sums and counts fit
 
-    explicit CColumnSums(std::size_t bytes) : m_colors(bytes * 8 * samples), m_counts(bytes * 8) {}
+    explicit CColumnSums(std::size_t bytes) : m_colors(bytes * 8 * samples), m_counts(bytes) {}
 
-    // Those whose bits are set.
-    void Add(const unsigned char* pixels, std::size_t byte, unsigned bits) {
-        std::uint16_t* const colors = &m_colors[byte * 8 * samples];
-        for (std::size_t i = 0; i < 8 * samples; ++i)
-            colors[i] = static_cast<std::uint16_t>(colors[i] + (pixels[i] & kWideBits<samples>[bits][i]));
-        std::uint8_t* const counts = &m_counts[byte * 8];
-        for (std::size_t i = 0; i < 8; ++i)
-            counts[i] = static_cast<std::uint8_t>(counts[i] - kWideBits<1>[bits][i]); // these are 0 or -1
-        m_isEmpty = false;
-    }
-    // Moves what was added to the cells between the given columns.
-    void MoveTo(std::vector<CCellSums>& cells, Kind kind, const std::vector<std::uint32_t>& columns) {
-        if (std::exchange(m_isEmpty, true)) return;
-        for (std::size_t cell = 0, x = 0; cell < cells.size(); ++cell) {
-            std::array<std::uint32_t, samples + 1> sums{};
-            for (; x < columns[cell + 1]; ++x) {
-                for (std::size_t i = 0; i < samples; ++i) sums[i] += m_colors[x * samples + i];
-                sums[samples] += m_counts[x];
-            }
-            CSum& sum = cells[cell][kind];
-            for (std::size_t i = 0; i < samples; ++i) sum.colors[i] += sums[i];
-            sum.count += sums[samples];
-        }
+    void Clear() {
         std::ranges::fill(m_colors, 0);
         std::ranges::fill(m_counts, 0);
+    }
+    // Of the eight pixels that a byte of a mask stands for, those whose bits are set.
+    void Add(std::size_t byte, unsigned bits, const unsigned char* __restrict pixels) {
+        std::uint16_t* __restrict const colors = &m_colors[byte * 8 * samples];
+        const unsigned char* __restrict const wideBits = kWideBits<samples>[bits].data();
+        for (std::size_t i = 0; i < 8 * samples; ++i)
+            colors[i] = static_cast<std::uint16_t>(colors[i] + (pixels[i] & wideBits[i]));
+        m_counts[byte] += std::bit_cast<std::uint64_t>(kWideBits<1>[bits]) & 0x0101010101010101;
+    }
+    [[nodiscard]] CSum Get(std::uint32_t left, std::uint32_t right) const {
+        const std::uint16_t* const columns = m_colors.data();
+        const auto* const counts = reinterpret_cast<const unsigned char*>(m_counts.data());
+        CSum sum;
+        for (std::size_t x = left; x < right; ++x) {
+            for (std::size_t i = 0; i < samples; ++i) sum.colors[i] += columns[x * samples + i];
+            sum.count += counts[x];
+        }
+        return sum;
     }
 
 private:
     std::vector<std::uint16_t> m_colors;
-    std::vector<std::uint8_t> m_counts;
-    bool m_isEmpty = true;
+    std::vector<std::uint64_t> m_counts; // a byte for each column
 };
 
-// What the cells of a page consist of, row by row.
+// What the cells of a page consist of.
 template <std::size_t samples>
 class CCellReader {
 public:
     CCellReader(const COCRImage& page, const COCRImage& mask, const SGeometry& geometry)
-        : m_page(page), m_isLight(mask), m_ink(Erode(Invert(mask))), m_paper(Erode(Erode(mask))),
-          m_geometry(geometry), m_kinds(4, CColumnSums<samples>(mask.GetRowSize())) {
+        : m_page(page), m_isLight(mask), m_geometry(geometry), m_inkFinder(mask, false, 1),
+          m_paperFinder(mask, true, 2), m_ink(mask.GetRowSize()), m_paper(mask.GetRowSize()),
+          m_lastPixels(mask.GetRowSize() * 8 * samples) {
         for (std::uint32_t x = 0; x <= geometry.width; ++x) m_columns.push_back(geometry.GetColumn(x));
     }
 
-    [[nodiscard]] std::vector<CCellSums> Read(std::uint32_t row) {
-        std::vector<CCellSums> cells(m_geometry.width);
-        const std::uint32_t bottom = m_geometry.GetRow(row + 1);
-        for (std::uint32_t y = m_geometry.GetRow(row); y < bottom;) {
-            for (const std::uint32_t end = std::min(bottom, y + CColumnSums<samples>::kMostRows); y < end;
-                 ++y)
-                AddRow(y);
-            for (const Kind kind : {kInk, kInkEdge, kPaperEdge, kPaper})
-                m_kinds[kind].MoveTo(cells, kind, m_columns);
+    // Sets the cells of a row.
+    void Read(std::uint32_t row, CCellColors<samples>& foreground, CCellColors<samples>& background) {
+        const std::size_t size = m_isLight.GetRowSize();
+        CBitColumns ink(size), dark(size), light(size);
+        m_ink.Clear();
+        m_paper.Clear();
+        m_above.clear();
+        const std::uint32_t top = GetTop(row), bottom = GetTop(row + 1);
+        for (std::uint32_t y = top; y < bottom; ++y) {
+            if (y > top && (y - top) % CColumnSums<samples>::kMostRows == 0) MakeRoom();
+            const CBits& inkBits = m_inkFinder.Find(y);
+            AddRow(GetPixels(y), inkBits, m_paperFinder.Find(y));
+            ink.Add(inkBits.data(), 0);
+            dark.Add(m_isLight.GetRow(y), 0xFF);
+            light.Add(m_isLight.GetRow(y), 0);
         }
-        return cells;
+        const bool isTall = !m_above.empty();
+        for (std::size_t i = 0, cell = std::size_t{row} * m_geometry.width; i < m_geometry.width;
+             ++i, ++cell) {
+            const std::uint32_t left = m_columns[i], right = m_columns[i + 1];
+            CSum paper = m_paper.Get(left, right);
+            if (isTall) paper += m_above[i].paper;
+            if (paper.count > 0)
+                background.Set(cell, paper);
+            else if (light.HasAny(left, right))
+                background.SetEdge(cell);
+
+            if (ink.HasAny(left, right)) {
+                CSum sum = m_ink.Get(left, right);
+                if (isTall) sum += m_above[i].ink;
+                foreground.Set(cell, sum);
+            } else if (dark.HasAny(left, right))
+                foreground.SetEdge(cell);
+        }
     }
 
     // The darkest pixel of ink in a cell or next to it.
-    [[nodiscard]] CSum FindDarkest(std::size_t column, std::uint32_t row) const {
-        CSum darkest;
+    [[nodiscard]] CSum FindDarkest(std::size_t column, std::size_t row) const {
         const std::uint32_t left = std::max(m_columns[column], 1u) - 1;
         const std::uint32_t right = std::min(m_columns[column + 1] + 1, m_page.width);
-        const std::uint32_t top = std::max(m_geometry.GetRow(row), 1u) - 1;
-        const std::uint32_t bottom = std::min(m_geometry.GetRow(row + 1) + 1, m_page.height);
+        const std::uint32_t top = std::max(GetTop(row), 1u) - 1;
+        const std::uint32_t bottom = std::min(GetTop(row + 1) + 1, m_page.height);
+        CSum darkest;
+        int brightness = 3 * 255 + 1;
         for (std::uint32_t y = top; y < bottom; ++y)
             for (std::uint32_t x = left; x < right; ++x) {
-                if ((m_isLight.GetRow(y)[x / 8] >> (7 - x % 8) & 1) != 0) continue;
-                CSum pixel{{}, 1};
-                std::copy_n(m_page.GetRow(y) + x * samples, samples, pixel.colors.begin());
-                const auto getBrightness = [](const CSum& sum) {
-                    return sum.colors[0] + sum.colors[1] + sum.colors[2];
-                };
-                if (darkest.count == 0 || getBrightness(pixel) < getBrightness(darkest)) darkest = pixel;
+                if (IsLight(x, y)) continue;
+                const unsigned char* const pixel = m_page.GetRow(y) + x * samples;
+                const int sum = std::accumulate(pixel, pixel + samples, 0);
+                if (sum >= brightness) continue;
+                brightness = sum;
+                std::copy_n(pixel, samples, darkest.colors.begin());
+                darkest.count = 1;
             }
         return darkest;
     }
 
-private:
-    void AddRow(std::uint32_t y) {
-        const std::size_t size = m_isLight.GetRowSize();
-        const unsigned char* const pixels = m_page.GetRow(y);
-        std::array<unsigned char, 8 * samples> last{}; // with what the row lacks to eight pixels
-        for (std::size_t i = 0; i + 1 < size; ++i) AddPixels(pixels + i * last.size(), y, i, 0xFF);
-        std::copy(pixels + (size - 1) * last.size(), pixels + m_page.GetRowSize(), last.begin());
-        AddPixels(last.data(), y, size - 1, 0xFF00 >> ((m_page.width - 1) % 8 + 1) & 0xFF);
+    // The mean of the light pixels in a cell, and in those around it up to so many cells away.
+    [[nodiscard]] CSum FindPale(std::size_t column, std::size_t row, std::size_t reach) const {
+        const std::size_t right = std::min<std::size_t>(column + reach + 1, m_geometry.width);
+        const std::size_t bottom = std::min<std::size_t>(row + reach + 1, m_geometry.height);
+        CSum means;
+        for (std::size_t y = std::max(row, reach) - reach; y < bottom; ++y)
+            for (std::size_t x = std::max(column, reach) - reach; x < right; ++x) {
+                const CSum cell = AddUpLight(x, y);
+                if (cell.count == 0) continue;
+                for (std::size_t i = 0; i < samples; ++i) means.colors[i] += cell.colors[i] / cell.count;
+                ++means.count;
+            }
+        return means;
     }
-    // Most bytes are nothing but paper.
-    void AddPixels(const unsigned char* pixels, std::uint32_t y, std::size_t byte, unsigned all) {
-        const unsigned paper = m_paper.GetRow(y)[byte] & all;
-        if (paper == all) return m_kinds[kPaper].Add(pixels, byte, all);
-        const unsigned ink = m_ink.GetRow(y)[byte] & all;
-        const unsigned edge = all & ~(ink | paper), isLight = m_isLight.GetRow(y)[byte];
-        const std::array<unsigned, 4> bits{ink, edge & ~isLight, edge & isLight, paper};
-        for (std::size_t kind = 0; kind < bits.size(); ++kind)
-            if (bits[kind] != 0) m_kinds[kind].Add(pixels, byte, bits[kind]);
+
+private:
+    struct CCell {
+        CSum ink, paper;
+    };
+
+    // Cells may have more rows than can be added up at once.
+    void MakeRoom() {
+        m_above.resize(m_geometry.width);
+        for (std::size_t i = 0; i < m_above.size(); ++i) {
+            m_above[i].ink += m_ink.Get(m_columns[i], m_columns[i + 1]);
+            m_above[i].paper += m_paper.Get(m_columns[i], m_columns[i + 1]);
+        }
+        m_ink.Clear();
+        m_paper.Clear();
+    }
+
+    void AddRow(const unsigned char* pixels, const CBits& ink, const CBits& paper) {
+        for (std::size_t i = 0; i < paper.size(); ++i, pixels += 8 * samples) {
+            m_paper.Add(i, paper[i], pixels); // hardly ever none
+            if (ink[i] != 0) m_ink.Add(i, ink[i], pixels);
+        }
+    }
+
+    // A row that can be read in steps of eight pixels. Behind all but the last ones the page goes on.
+    [[nodiscard]] const unsigned char* GetPixels(std::uint32_t y) {
+        const std::size_t start = y * m_page.GetRowSize();
+        if (start + m_lastPixels.size() <= m_page.pixels.size()) return &m_page.pixels[start];
+        std::copy_n(&m_page.pixels[start], m_page.GetRowSize(), m_lastPixels.begin());
+        return m_lastPixels.data();
+    }
+
+    [[nodiscard]] std::uint32_t GetTop(std::size_t row) const {
+        return m_geometry.GetRow(static_cast<std::uint32_t>(row));
+    }
+    [[nodiscard]] bool IsLight(std::uint32_t x, std::uint32_t y) const {
+        return (m_isLight.GetRow(y)[x / 8] >> (7 - x % 8) & 1) != 0;
+    }
+    [[nodiscard]] CSum AddUpLight(std::size_t column, std::size_t row) const {
+        CSum sum;
+        for (std::uint32_t y = GetTop(row); y < GetTop(row + 1); ++y)
+            for (std::uint32_t x = m_columns[column]; x < m_columns[column + 1]; ++x) {
+                if (!IsLight(x, y)) continue;
+                const unsigned char* const pixel = m_page.GetRow(y) + x * samples;
+                for (std::size_t i = 0; i < samples; ++i) sum.colors[i] += pixel[i];
+                ++sum.count;
+            }
+        return sum;
     }
 
     const COCRImage& m_page;
     const COCRImage& m_isLight;
-    COCRImage m_ink, m_paper; // without their edges
     const SGeometry& m_geometry;
-    std::vector<CColumnSums<samples>> m_kinds;
     std::vector<std::uint32_t> m_columns; // where the cells begin
+    CCoreFinder m_inkFinder, m_paperFinder;
+    CColumnSums<samples> m_ink, m_paper;
+    std::vector<CCell> m_above; // what had to make room
+    std::vector<unsigned char> m_lastPixels;
 };
 
 template <std::size_t samples>
 CColorLayers Split(const COCRImage& page, const COCRImage& mask, const SGeometry& geometry) {
-    CCellColors foreground(geometry.width, geometry.height, samples), background = foreground;
+    CCellColors<samples> foreground(geometry.width, geometry.height),
+        background(geometry.width, geometry.height);
     CCellReader<samples> reader(page, mask, geometry);
-    for (std::uint32_t row = 0; row < geometry.height; ++row) {
-        const std::vector<CCellSums> cells = reader.Read(row);
-        for (std::size_t i = 0; i < cells.size(); ++i) {
-            foreground.Set(row * cells.size() + i, cells[i][kInk], cells[i][kInkEdge]);
-            background.Set(row * cells.size() + i, cells[i][kPaper], cells[i][kPaperEdge]);
-        }
-    }
+    for (std::uint32_t row = 0; row < geometry.height; ++row) reader.Read(row, foreground, background);
+
     const std::uint32_t reach = std::max(kReach * 16 / geometry.sixteenths, 1u);
     foreground.SpreadCores(reach);
     // Thin strokes are all edge, and as black as thick ones where they are darkest.
-    foreground.ReplaceEdges(
-        [&](std::size_t x, std::size_t y) { return reader.FindDarkest(x, static_cast<std::uint32_t>(y)); });
-    if (reach > 1) background.BlurEdges(reach - 1);
+    foreground.FindEdges([&](std::size_t x, std::size_t y) { return reader.FindDarkest(x, y); });
     background.SpreadCores(reach);
+    background.FindEdges([&](std::size_t x, std::size_t y) { return reader.FindPale(x, y, reach - 1); });
+
     CColorLayers layers;
     for (COCRImage* const layer : {&layers.foreground, &layers.background}) {
         layer->width = geometry.width;

@@ -1,0 +1,32 @@
+#include "base/streams/memory.h"
+#include "mrc/segmentation.h"
+
+#include <gtest/gtest.h>
+
+using namespace TIFF;
+
+// On a page that is all paper nothing is left out, so that its background is the page made smaller.
+TEST(Segmentation, CellsOfAnySizeAreTheMeanOfTheirPixels) {
+    struct CCase {
+        std::uint32_t width, height;
+        double scale;
+    };
+    for (const std::uint32_t samples : {1u, 3u})
+        for (const CCase& test : {CCase{3, 5, 1}, {61, 83, 4.3}, {64, 40, 17}, {300, 1100, 290}}) {
+            SCOPED_TRACE(testing::Message() << test.width << " x " << test.height << " x " << samples);
+            COCRImage page(test.width, test.height, 8 * samples), paper(test.width, test.height, 1);
+            for (std::size_t i = 0; i < page.pixels.size(); ++i)
+                page.pixels[i] = static_cast<unsigned char>(255 - i * i % 23);
+            CImageFormat format;
+            format.width = test.width;
+            format.height = test.height;
+            format.bitsPerSample = 8;
+            format.samplesPerPixel = static_cast<std::uint16_t>(samples);
+            const CResampleFilter::SGeometry geometry(format, test.scale);
+
+            CResampleFilter filter(BSE::MakeObject<BSE::CMemoryStream>(page.pixels), geometry);
+            std::vector<unsigned char> expected(std::size_t{geometry.width} * geometry.height * samples);
+            ASSERT_EQ(filter.ReadAll(expected.data(), expected.size()), expected.size());
+            EXPECT_EQ(SplitColors(page, Invert(paper), geometry).background.pixels, expected);
+        }
+}
