@@ -70,9 +70,10 @@ bool CInternalEngine::Recognize() {
     }
     CPageBlocks blocks = MeasureBlocks(*page);
     if (m_findsPictures) {
-        AddPictures(FindPictureRegions(*page));
+        const std::vector<CRegion> solid = FindSolidRegions(*page, blocks);
+        AddPictures(FindPictureRegions(*page, solid));
         // These have texture; the rest of a photograph would fall apart in the layers.
-        AddPictures(FindSolidRegions(*page, blocks));
+        AddPictures(solid);
     }
     if (m_makesNoMask) return true;
     CompleteThresholds(blocks, *page);

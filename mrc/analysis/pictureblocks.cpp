@@ -298,12 +298,22 @@ bool IsPicture(const CBlockValues& sorted, const COtsuSplit& split, double other
     return variance > 37 && variance < 400 && !IsTwoToneBlock(sorted, index, 21);
 }
 
+// All but a margin, in which whatever reaches out of the region is found as if it weren't known.
+void MarkInside(CByteImage& map, const CRegion& region) {
+    constexpr int margin = 12;
+    const int left = region.left / kBlockSize + margin, right = region.right / kBlockSize - margin;
+    if (left >= right) return;
+    for (int y = region.top / kBlockSize + margin; y < region.bottom / kBlockSize - margin; ++y)
+        std::fill(map.GetRow(y).begin() + left, map.GetRow(y).begin() + right, 1);
+}
+
 } // namespace
 
 // The last blocks of rows and columns may be cut; they are taken for what their neighbours are.
-CByteImage ClassifyBlocks(const COCRImage& page) {
+CByteImage ClassifyBlocks(const COCRImage& page, std::span<const CRegion> known) {
     CByteImage map(static_cast<int>((page.width + kBlockSize - 1) / kBlockSize),
                    static_cast<int>((page.height + kBlockSize - 1) / kBlockSize));
+    for (const CRegion& region : known) MarkInside(map, region);
     CPaperSearch search(page, ComputeMedianColor(page));
     const int right = map.GetWidth() - 1, bottom = map.GetHeight() - 1;
     if (right == 0 || bottom == 0) return map;
@@ -311,7 +321,7 @@ CByteImage ClassifyBlocks(const COCRImage& page) {
         search.ReadBand(y);
         CCandidates candidates;
         for (int x = 0; x < right; ++x)
-            if (!search.IsPaper(x)) candidates.Add(x, ReadBlock(page, x, y));
+            if (!map.At(x, y) && !search.IsPaper(x)) candidates.Add(x, ReadBlock(page, x, y));
         const std::vector<COtsuSplit> splits = SortAndSplit(candidates.values);
         for (std::size_t i = 0; i < splits.size(); ++i)
             map.At(candidates.columns[i], y) =

@@ -75,9 +75,9 @@ std::vector<CRegion> ExtractRegions(CByteImage map) {
     }
 }
 
-std::vector<CRegion> FindPictureRegions(const COCRImage& page) {
-    if (page.bitsPerPixel == 8) return FindPictureRegions(MakeColored(page));
-    CByteImage map = ClassifyBlocks(page);
+std::vector<CRegion> FindPictureRegions(const COCRImage& page, std::span<const CRegion> known) {
+    if (page.bitsPerPixel == 8) return FindPictureRegions(MakeColored(page), known);
+    CByteImage map = ClassifyBlocks(page, known);
     Smooth(map);
     std::vector<CRegion> regions = ExtractRegions(std::move(map));
     std::erase_if(regions, [](const CRegion& region) {

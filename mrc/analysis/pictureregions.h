@@ -4,13 +4,16 @@
 #include "mrc/analysis/blockmap.h"
 #include "mrc/analysis/result.h"
 
+#include <span>
 #include <vector>
 
 namespace TIFF {
 
 // Finds photographs on a gray or RGB page with 8 bits a sample: rectangles of at least 64 pixels that neither
-// overlap nor touch. Their edges are looked for to the pixel.
-[[nodiscard]] std::vector<CRegion> FindPictureRegions(const COCRImage& page);
+// overlap nor touch. Their edges are looked for to the pixel. Photographs that are known already save time,
+// and whatever hangs together with one comes in its region.
+[[nodiscard]] std::vector<CRegion> FindPictureRegions(const COCRImage& page,
+                                                      std::span<const CRegion> known = {});
 
 // The boxes, in blocks, around marked blocks that hang together. Boxes that touch become one.
 [[nodiscard]] std::vector<CRegion> ExtractRegions(CByteImage map);
