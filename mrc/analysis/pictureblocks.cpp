@@ -300,7 +300,7 @@ bool IsPicture(const CBlockValues& sorted, const COtsuSplit& split, double other
 
 // All but a margin, in which whatever reaches out of the region is found as if it weren't known.
 void MarkInside(CByteImage& map, const CRegion& region) {
-    constexpr int margin = 12;
+    constexpr int margin = 8;
     const int left = region.left / kBlockSize + margin, right = region.right / kBlockSize - margin;
     if (left >= right) return;
     for (int y = region.top / kBlockSize + margin; y < region.bottom / kBlockSize - margin; ++y)

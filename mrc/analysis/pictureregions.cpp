@@ -29,22 +29,35 @@ void Smooth(CByteImage& map) {
             map.At(x, y) = sums[static_cast<std::size_t>(y) * map.GetWidth() + x] > kSmoothingThreshold;
 }
 
-// The box around all marked blocks that hang together, corners included, with (x, y). Clears them.
+// The box around all marked blocks that hang together, corners included, with (x, y). Clears them, a run of
+// neighbours in a row at a time.
 CRegion TakeRegion(CByteImage& map, int x, int y) {
     CRegion box{x, y, x + 1, y + 1};
     std::vector<std::pair<int, int>> open = {{x, y}};
-    map.At(x, y) = 0;
     while (!open.empty()) {
-        const auto [blockX, blockY] = open.back();
+        const auto [start, row] = open.back();
         open.pop_back();
-        box = {std::min(box.left, blockX), std::min(box.top, blockY), std::max(box.right, blockX + 1),
-               std::max(box.bottom, blockY + 1)};
-        for (int nextY = std::max(blockY - 1, 0); nextY < std::min(blockY + 2, map.GetHeight()); ++nextY)
-            for (int nextX = std::max(blockX - 1, 0); nextX < std::min(blockX + 2, map.GetWidth()); ++nextX)
-                if (map.At(nextX, nextY)) {
-                    map.At(nextX, nextY) = 0;
-                    open.emplace_back(nextX, nextY);
-                }
+        const std::span<std::uint8_t> blocks = map.GetRow(row);
+        if (!blocks[static_cast<std::size_t>(start)]) continue; // another run has come by
+        const auto begin = blocks.begin() + start;
+        const auto isClear = [](std::uint8_t block) { return block == 0; };
+        const auto right = std::find_if(begin, blocks.end(), isClear);
+        const auto left = std::find_if(std::reverse_iterator(begin), blocks.rend(), isClear).base();
+        std::fill(left, right, 0);
+        const CRegion run{static_cast<int>(left - blocks.begin()), row,
+                          static_cast<int>(right - blocks.begin()), row + 1};
+        box = {std::min(box.left, run.left), std::min(box.top, row), std::max(box.right, run.right),
+               std::max(box.bottom, row + 1)};
+        for (const int next : {row - 1, row + 1}) {
+            if (next < 0 || next == map.GetHeight()) continue;
+            const std::span<const std::uint8_t> beside = map.GetRow(next);
+            bool isInRun = false;
+            for (int i = std::max(run.left - 1, 0); i < std::min(run.right + 1, map.GetWidth()); ++i) {
+                const bool isSet = beside[static_cast<std::size_t>(i)] != 0;
+                if (isSet && !isInRun) open.emplace_back(i, next);
+                isInRun = isSet;
+            }
+        }
     }
     return box;
 }
