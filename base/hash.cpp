@@ -7,8 +7,13 @@
 #include <cstring>
 #include <utility>
 #include <vector>
+#include <zlib.h>
 
 namespace BSE {
+
+std::uint32_t ComputeChecksum(const void* data, std::size_t count, std::uint32_t before) {
+    return static_cast<std::uint32_t>(crc32_z(before, static_cast<const Bytef*>(data), count));
+}
 
 bool CHashFunction::Digest(const void* data, std::size_t count, unsigned char* digest) {
     if (!data) return false;

@@ -10,6 +10,10 @@
 
 namespace BSE {
 
+// Of large data, where a chance match does no harm: several times faster than a digest. A further piece goes
+// on from the checksum of those before it.
+[[nodiscard]] std::uint32_t ComputeChecksum(const void* data, std::size_t count, std::uint32_t before = 0);
+
 // Take data with Update, fetch the digest with Final; Init starts anew, and a new object has been started
 // already.
 class CHashFunction {

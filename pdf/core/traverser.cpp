@@ -211,8 +211,10 @@ CObjectPtr CObjectDigestComputer::Stream(const CObjectPtr& object) {
     Write("stream");
     if (const BSE::CByteStreamPtr data = object.GetStream(); data && m_output) {
         std::vector<unsigned char> block(65536);
+        std::uint32_t checksum = 0;
         while (const std::uint64_t got = data->Read(block.data(), block.size()))
-            m_output->Update(block.data(), got);
+            checksum = BSE::ComputeChecksum(block.data(), got, checksum);
+        Write(checksum);
     }
     Write("endstream");
     return object;
