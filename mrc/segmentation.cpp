@@ -338,19 +338,21 @@ public:
         return darkest;
     }
 
-    // The mean of the light pixels in a cell, and in those around it up to so many cells away.
+    // The mean of the light pixels in a cell and in those around it up to so many cells away.
     [[nodiscard]] CSum FindPale(std::size_t column, std::size_t row, std::size_t reach) const {
-        const std::size_t right = std::min<std::size_t>(column + reach + 1, m_geometry.width);
-        const std::size_t bottom = std::min<std::size_t>(row + reach + 1, m_geometry.height);
-        CSum means;
-        for (std::size_t y = std::max(row, reach) - reach; y < bottom; ++y)
-            for (std::size_t x = std::max(column, reach) - reach; x < right; ++x) {
-                const CSum cell = AddUpLight(x, y);
-                if (cell.count == 0) continue;
-                for (std::size_t i = 0; i < samples; ++i) means.colors[i] += cell.colors[i] / cell.count;
-                ++means.count;
+        const std::uint32_t left = m_columns[std::max(column, reach) - reach];
+        const std::uint32_t right = m_columns[std::min<std::size_t>(column + reach + 1, m_geometry.width)];
+        const std::uint32_t top = GetTop(std::max(row, reach) - reach);
+        const std::uint32_t bottom = GetTop(std::min<std::size_t>(row + reach + 1, m_geometry.height));
+        CSum pale;
+        for (std::uint32_t y = top; y < bottom; ++y)
+            for (std::uint32_t x = left; x < right; ++x) {
+                const int isLight = IsLight(x, y); // without a branch that noise makes unpredictable
+                const unsigned char* const pixel = m_page.GetRow(y) + x * samples;
+                for (std::size_t i = 0; i < samples; ++i) pale.colors[i] += isLight * pixel[i];
+                pale.count += isLight;
             }
-        return means;
+        return pale;
     }
 
 private:
@@ -389,17 +391,6 @@ private:
     }
     [[nodiscard]] bool IsLight(std::uint32_t x, std::uint32_t y) const {
         return (m_isLight.GetRow(y)[x / 8] >> (7 - x % 8) & 1) != 0;
-    }
-    [[nodiscard]] CSum AddUpLight(std::size_t column, std::size_t row) const {
-        CSum sum;
-        for (std::uint32_t y = GetTop(row); y < GetTop(row + 1); ++y)
-            for (std::uint32_t x = m_columns[column]; x < m_columns[column + 1]; ++x) {
-                if (!IsLight(x, y)) continue;
-                const unsigned char* const pixel = m_page.GetRow(y) + x * samples;
-                for (std::size_t i = 0; i < samples; ++i) sum.colors[i] += pixel[i];
-                ++sum.count;
-            }
-        return sum;
     }
 
     const COCRImage& m_page;
