@@ -110,11 +110,13 @@ BSE::CByteStreamPtr Compress(BSE::IByteStream& from, std::string_view filter, st
     return encoder->Finish() ? data : nullptr;
 }
 
-// Large data that don't repeat themselves take as long to compress as they took to make. Pieces of them tell.
+// Large data that don't repeat themselves take as long to compress as they took to make. Pieces of them tell,
+// when these lie so close that no plain part of an image falls between them.
 bool IsWorthCompressing(BSE::IByteStream& data, std::string_view filter) {
-    constexpr std::uint64_t distance = 65536, count = distance / 8, start = distance / 2; // behind the tables
+    constexpr std::uint64_t large = 65536;
+    constexpr std::uint64_t distance = 16384, count = distance / 8, start = distance / 2; // behind the tables
     const auto length = static_cast<std::uint64_t>(data.GetLength());
-    if (length < distance) return true;
+    if (length < large) return true;
     const BSE::CByteStreamPtr pieces = Compress(data, filter, start, count, distance);
     const std::uint64_t total = ((length - start - count) / distance + 1) * count;
     return pieces && static_cast<std::uint64_t>(pieces->GetLength()) < total / 100 * 99;

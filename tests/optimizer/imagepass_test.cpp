@@ -159,10 +159,12 @@ TEST(ImagePass, CompressesLargeJpegDataAgainIfTheyRepeatThemselves) {
     const std::string noise = Noise(size * size);
     std::string tiles = noise;
     for (std::size_t i = 0; i < tiles.size(); ++i) tiles[i] = noise[i / size % 8 * 8 + i % size % 8];
-    for (const std::string& samples : {noise, tiles}) {
-        CSaved saved({Image(size, size, 8, "/ColorSpace/DeviceGray", samples)}, Force(eComprJPEG));
+    const std::string plainAtFirst = std::string(6 * noise.size(), '\xFF') + noise;
+    for (const std::string& samples : {noise, tiles, plainAtFirst}) {
+        const std::size_t height = samples.size() / size;
+        CSaved saved({Image(size, height, 8, "/ColorSpace/DeviceGray", samples)}, Force(eComprJPEG));
         const CObjectPtr filter = saved.Get("X")["Filter"];
-        EXPECT_EQ(filter.IsArray(), samples == tiles);
+        EXPECT_EQ(filter.IsArray(), samples != noise);
         EXPECT_EQ(saved.GetSamples(saved.Get("X")).size(), samples.size());
     }
 }
