@@ -101,23 +101,28 @@ std::vector<CRegion> FindPictureRegions(const COCRImage& page, std::span<const C
     return regions;
 }
 
+// Takes in one region after the other. Those before it are apart, so that only the one that has just grown
+// can touch others.
 void MergeRegions(std::vector<CRegion>& regions) {
     const auto touches = [](const CRegion& a, const CRegion& b) {
         return a.right >= b.left && b.right >= a.left && a.bottom >= b.top && b.bottom >= a.top;
     };
-    for (std::size_t i = 1; i < regions.size();) {
-        const CRegion region = regions[i];
-        const auto end = regions.begin() + static_cast<std::ptrdiff_t>(i);
-        const auto other = std::find_if(regions.begin(), end,
-                                        [&](const CRegion& earlier) { return touches(earlier, region); });
-        if (other == end) {
-            ++i;
-            continue;
+    for (std::size_t count = 1; count <= regions.size(); ++count) {
+        std::size_t grown = count - 1;
+        for (std::size_t i = 0; i < count;) {
+            if (i == grown || !touches(regions[i], regions[grown])) {
+                ++i;
+                continue;
+            }
+            const auto [first, last] = std::minmax({i, grown});
+            const CRegion &a = regions[first], &b = regions[last];
+            regions[first] = {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right),
+                              std::max(a.bottom, b.bottom)};
+            regions.erase(regions.begin() + static_cast<std::ptrdiff_t>(last));
+            --count;
+            grown = first;
+            i = 0;
         }
-        *other = {std::min(other->left, region.left), std::min(other->top, region.top),
-                  std::max(other->right, region.right), std::max(other->bottom, region.bottom)};
-        regions.erase(end);
-        i = 1; // the larger one may touch others now
     }
 }
 
