@@ -105,7 +105,8 @@ BSE::CByteStreamPtr Compress(BSE::IByteStream& from, std::string_view filter, st
     const auto data = BSE::MakeObject<BSE::CMemoryStream>();
     const BSE::CByteStreamPtr encoder = CreateEncodeFilter(data, filter, {}, parameters);
     const auto length = static_cast<std::uint64_t>(from.GetLength());
-    for (std::uint64_t position = start; position + count <= length; position += distance)
+    for (std::uint64_t position = start; position < length && position + count <= length;
+         position += distance)
         if (!from.SetPos(static_cast<std::int64_t>(position)) || !encoder->CopyFrom(&from, count)) return {};
     return encoder->Finish() ? data : nullptr;
 }

@@ -46,8 +46,6 @@ CColor ComputeMedianColor(const COCRImage& page, std::size_t step) {
 // How many samples of some rows keep to the limits of their channel, column by column.
 class CSampleCounts {
 public:
-    static constexpr std::uint32_t kMostRows = 255; // that bytes can count
-
     CSampleCounts(const COCRImage& page, const CColor& lowest, const CColor& highest)
         : m_page(page), m_lowest(page.GetRowSize()), m_highest(m_lowest), m_notBelow(m_lowest),
           m_notAbove(m_lowest) {
@@ -56,6 +54,7 @@ public:
             m_highest[i] = static_cast<std::uint8_t>(highest[i % kChannels]);
         }
     }
+    // Up to 255 rows before they are cleared.
     template <std::size_t rows>
     void Add(std::size_t top) {
         Count<rows>(m_page.GetRow(top), m_lowest, m_highest.data(), m_notBelow.data(), m_notAbove.data());
@@ -113,15 +112,12 @@ CColor CompareWithMedian(const COCRImage& page, const CColor& color) {
         }
         counts.Clear();
     };
+    constexpr std::uint32_t mostRows = 248; // in whole blocks, with room for the last ones
     std::uint32_t y = 0;
-    for (std::uint32_t rows = 0; y + kBlockSize <= page.height; y += kBlockSize, rows += kBlockSize) {
-        if (rows + kBlockSize > CSampleCounts::kMostRows) {
-            flush();
-            rows = 0;
-        }
+    for (; y + kBlockSize <= page.height; y += kBlockSize) {
+        if (y % mostRows == 0) flush();
         counts.Add<kBlockSize>(y);
     }
-    flush();
     for (; y < page.height; ++y) counts.Add<1>(y);
     flush();
     const std::uint64_t pixels = std::uint64_t{page.width} * page.height, half = pixels / 2;
