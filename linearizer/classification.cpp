@@ -67,7 +67,9 @@ void PDLInput::ReadPageTree() {
             kid.IsDictionary() ? NewObject(*GetObject(m_nodes[parent].number), kid) : kid.GetReference());
         if (!object || object == catalog || !object->value.IsDictionary()) continue;
         const Kind kind = m_records[object->number].kind;
-        const bool isNode = object->value["Kids"] || object->value["Type"].IsName("Pages");
+        // Some pages call themselves nodes.
+        const bool isNode =
+            object->value["Kids"] || (object->value["Type"].IsName("Pages") && !object->value["Contents"]);
         if (!isNode)
             AddPage(*object, parent);
         else if (kind == Kind::Ordinary) // else the tree leads back to itself
@@ -120,7 +122,8 @@ void PDLInput::AddPage(const PDObj& object, std::size_t parent) {
 
     std::vector<PDEntry> entries;
     for (const PDEntry& entry : object.value.GetEntries())
-        if (entry.key != "Parent") entries.push_back(entry);
+        if (entry.key != "Parent")
+            entries.push_back({entry.key, entry.key == "Type" ? PDValue::Name("Page") : entry.value});
     const auto add = [&](std::string_view key, const PDValue& value) {
         if (value && !HasKey(entries, key)) entries.push_back({key, value});
     };

@@ -50,27 +50,65 @@ bool PDFile::Open(std::string_view bytes) {
     if (ReadSections()) {
         m_encrypt = Resolve(m_trailer["Encrypt"]);
         // The catalog of an encrypted file may not be readable yet.
-        if (IsEncrypted() || Resolve(Resolve(m_trailer["Root"])["Pages"]).IsDictionary()) return true;
+        if (IsEncrypted() || HasPages()) return true;
     }
     return Rebuild();
 }
 
 bool PDFile::Authenticate(std::string_view password) {
-    const PDValue& id = Resolve(m_trailer["ID"]);
-    std::string fileId;
-    if (!id.GetElements().empty()) fileId = PDDecodeString(Resolve(id.GetElements().front()).GetText());
-    auto security = PDSecurity::Read(m_encrypt, std::move(fileId));
+    auto security = PDSecurity::Read(ReadEncryption());
     if (!security || !security->Authenticate(password)) return false;
     m_security = std::move(security);
-    if (m_isRebuilt) FindCompressedObjects();
+    if (m_isRebuilt)
+        (void)FindCatalog();
+    else if (!HasPages())
+        (void)Rebuild();
     return true;
+}
+
+BSE::EncryptDictionary PDFile::ReadEncryption() {
+    BSE::EncryptDictionary dictionary;
+    const auto getText = [this](const PDValue& value) { return std::string(Resolve(value).GetText()); };
+    const auto readName = [&](std::string_view key, auto& to) {
+        const PDValue& value = m_encrypt[key];
+        if (value && value.GetType() != PDType::Token) to = getText(value); // null is as good as none
+    };
+    const auto readBytes = [&](std::string_view key, std::string& to) {
+        const PDValue& value = Resolve(m_encrypt[key]);
+        if (value.GetType() == PDType::String) to = PDDecodeString(value.GetText());
+    };
+    const auto readInteger = [&](std::string_view key, std::int64_t& to) {
+        to = Resolve(m_encrypt[key]).GetInteger(to);
+    };
+    readName("Filter", dictionary.handler);
+    readInteger("V", dictionary.version);
+    readInteger("R", dictionary.revision);
+    readInteger("Length", dictionary.length);
+    readInteger("P", dictionary.permissions);
+    dictionary.encryptsMetadata = getText(m_encrypt["EncryptMetadata"]) != "false";
+    readBytes("O", dictionary.ownerValue);
+    readBytes("U", dictionary.userValue);
+    readBytes("OE", dictionary.ownerKey);
+    readBytes("UE", dictionary.userKey);
+    readBytes("Perms", dictionary.permissionsValue);
+    for (const PDEntry& entry : Resolve(m_encrypt["CF"]).GetEntries()) {
+        const PDValue& filter = Resolve(entry.value);
+        dictionary.cryptFilters.push_back(
+            {std::string(entry.key), getText(filter["CFM"]), Resolve(filter["Length"]).GetInteger(16)});
+    }
+    readName("StrF", dictionary.stringFilter);
+    readName("StmF", dictionary.streamFilter);
+    readName("EFF", dictionary.attachmentFilter);
+    dictionary.fileId = PDDecodeString(ResolveFirst(m_trailer["ID"]).GetText());
+    return dictionary;
 }
 
 const PDObj* PDFile::GetObject(std::uint32_t number) {
     if (number == 0 || number >= m_entries.size()) return nullptr;
     const Entry& entry = m_entries[number];
     if (entry.state == State::Read) return entry.object;
-    if (entry.state != State::Unread) return nullptr;
+    // A section that isn't read yet may still tell where the object is.
+    if (entry.state != State::Unread || entry.place == Place::Unknown) return nullptr;
     m_entries[number].state = State::Reading;
     PDObj* const object = ReadObject(number);
     m_entries[number].object = object;
@@ -95,11 +133,35 @@ std::string PDFile::DecodeString(const PDObj& object, std::string_view source) c
     return m_security->Decrypt(bytes, PDDataKind::String, object.keyNumber, object.keyGeneration);
 }
 
-std::string_view PDFile::GetData(const PDObj& object, std::string& storage) const {
+std::string_view PDFile::GetData(const PDObj& object, std::string& storage) {
     if (!m_security) return object.data;
-    const PDDataKind kind = m_security->GetKind(object.value);
-    if (kind == PDDataKind::Plain) return object.data;
+    PDDataKind kind = GetKind(object);
+    if (!m_security->EncryptsMetadata()) {
+        const bool isOfDocument =
+            object.number == Resolve(m_trailer["Root"])["Metadata"].GetReference() && object.number != 0;
+        if (isOfDocument) return object.data;
+        if (kind == PDDataKind::Metadata && !BSE::StartsLikeXml(object.data)) kind = PDDataKind::Stream;
+    }
+    if (!m_security->Encrypts(kind)) return object.data;
     return storage = m_security->Decrypt(object.data, kind, object.keyNumber, object.keyGeneration);
+}
+
+PDDataKind PDFile::GetKind(const PDObj& stream) {
+    if (ResolveFirst(stream.value["Filter"]).IsName("Crypt")) {
+        const PDValue& name = Resolve(ResolveFirst(stream.value["DecodeParms"])["Name"]);
+        return !name || name.IsName("Identity") ? PDDataKind::Identity : PDDataKind::Named;
+    }
+    const PDValue& type = Resolve(stream.value["Type"]);
+    return type.IsName("Metadata")       ? PDDataKind::Metadata
+           : type.IsName("EmbeddedFile") ? PDDataKind::Attachment
+                                         : PDDataKind::Stream;
+}
+
+// The value itself, or the first element of an array.
+const PDValue& PDFile::ResolveFirst(const PDValue& value) {
+    const PDValue& resolved = Resolve(value);
+    const auto elements = resolved.GetElements();
+    return elements.empty() ? resolved : Resolve(elements.front());
 }
 
 std::uint32_t PDFile::AddObject(const PDObj& origin, PDValue value) {
@@ -171,31 +233,31 @@ PDValue PDFile::ReadXRefStream(std::size_t position) {
     auto object = ParseObjectAt(position);
     if (!object && position > 0) object = ParseObjectAt(position - 1);
     if (!object || !object->hasStream) return {};
-    if (const auto rows = PDDecodeStream(object->value, object->data, kMostDecoded - m_decodedSize))
-        ReadRows(object->value, *rows);
+    if (const auto rows = Decode(object->value, object->data)) ReadRows(object->value, *rows);
     return object->value;
 }
 
 void PDFile::ReadRows(const PDValue& dictionary, std::string_view rows) {
-    const auto fields = dictionary["W"].GetElements();
+    const auto fields = Resolve(dictionary["W"]).GetElements();
     if (fields.size() < 3) return;
     std::array<std::size_t, 3> widths;
     for (std::size_t i = 0; i < widths.size(); ++i) {
-        const std::int64_t width = fields[i].GetInteger(-1);
+        const std::int64_t width = Resolve(fields[i]).GetInteger(-1);
         if (width < 0 || width > 8) return;
         widths[i] = static_cast<std::size_t>(width);
     }
     const std::size_t rowWidth = widths[0] + widths[1] + widths[2];
     if (rowWidth == 0) return;
 
-    const PDValue whole[] = {PDValue::Integer(0), PDValue::Integer(dictionary["Size"].GetInteger())};
-    std::span<const PDValue> index = dictionary["Index"].GetElements();
+    const PDValue whole[] = {PDValue::Integer(0), PDValue::Integer(Resolve(dictionary["Size"]).GetInteger())};
+    std::span<const PDValue> index = Resolve(dictionary["Index"]).GetElements();
     if (index.empty()) index = whole;
     for (; index.size() >= 2; index = index.subspan(2)) {
-        const std::int64_t first = index[0].GetInteger(-1);
+        const std::int64_t first = Resolve(index[0]).GetInteger(-1);
         if (first < 0) return;
         auto number = static_cast<std::uint64_t>(first);
-        for (std::int64_t i = index[1].GetInteger(); i > 0 && rows.size() >= rowWidth; --i, ++number) {
+        for (std::int64_t i = Resolve(index[1]).GetInteger(); i > 0 && rows.size() >= rowWidth;
+             --i, ++number) {
             const std::uint64_t type = widths[0] == 0 ? 1 : ReadField(rows.substr(0, widths[0]));
             const std::uint64_t second = ReadField(rows.substr(widths[0], widths[1]));
             const std::uint64_t third = ReadField(rows.substr(widths[0] + widths[1], widths[2]));
@@ -250,21 +312,35 @@ bool PDFile::Rebuild() {
          at = at == 0 ? m_bytes.npos : m_bytes.rfind("trailer", at - 1))
         m_trailer = PDParser(m_bytes, at + 7, m_arena).ParseValue();
 
-    std::vector<PDEntry> trailer;
     for (const auto& [number, position] : found) {
-        const PDObj* object = GetObject(number);
-        if (!object) continue;
-        const PDValue& type = object->value["Type"];
-        if (type.IsName("XRef") && GetRoot() == 0) m_trailer = object->value;
-        if (type.IsName("Catalog") && object->value["Pages"])
-            trailer = {{"Root", PDValue::Reference(number)}};
+        const PDObj* object = GetRoot() == 0 ? GetObject(number) : nullptr;
+        if (object && object->value["Type"].IsName("XRef")) m_trailer = object->value;
     }
-    if (GetRoot() == 0 && !trailer.empty())
-        m_trailer = PDValue::Dictionary(m_arena.Keep(std::span<const PDEntry>(trailer)));
     m_isRebuilt = true;
     m_encrypt = Resolve(m_trailer["Encrypt"]);
-    if (!IsEncrypted()) FindCompressedObjects(); // else they can't be read before the password is known
-    return GetRoot() != 0;
+    // Compressed objects can't be read before the password is known.
+    return (IsEncrypted() && !m_security) || FindCatalog();
+}
+
+bool PDFile::HasPages() {
+    return Resolve(Resolve(m_trailer["Root"])["Pages"]).IsDictionary();
+}
+
+// The trailer may be lost, or name something else.
+bool PDFile::FindCatalog() {
+    FindCompressedObjects();
+    if (HasPages()) return true;
+    std::uint32_t catalog = 0;
+    for (std::uint32_t number = 1; number < GetSize(); ++number) {
+        const PDObj* object = GetObject(number);
+        if (object && object->value["Type"].IsName("Catalog") && object->value["Pages"]) catalog = number;
+    }
+    if (catalog == 0) return false;
+    std::vector<PDEntry> trailer = {{"Root", PDValue::Reference(catalog)}};
+    for (const PDEntry& entry : m_trailer.GetEntries())
+        if (entry.key != "Root") trailer.push_back(entry);
+    m_trailer = PDValue::Dictionary(m_arena.Keep(std::span<const PDEntry>(trailer)));
+    return true;
 }
 
 void PDFile::FindCompressedObjects() {
@@ -338,8 +414,7 @@ std::optional<PDObj> PDFile::ParseObjectAt(std::size_t position) {
 // The declared length counts when the stream ends there; else the keyword that ends it.
 std::string_view PDFile::FindData(std::size_t start, const PDValue& length) {
     const std::string_view rest = m_bytes.substr(start);
-    const std::int64_t declared =
-        length.GetReference() != 0 ? ReadInteger(length.GetReference()).value_or(-1) : length.GetInteger(-1);
+    const std::int64_t declared = Resolve(length).GetInteger(-1);
     if (declared >= 0 && static_cast<std::uint64_t>(declared) <= rest.size()) {
         PDParser parser(m_bytes, start + static_cast<std::size_t>(declared), m_arena);
         if (parser.SkipWord("endstream") || parser.SkipWord("endobj"))
@@ -377,15 +452,16 @@ const PDFile::ObjectStream* PDFile::GetObjectStream(std::uint32_t number) {
     std::unique_ptr<ObjectStream>& stream = m_objectStreams[number];
     if (!object || !object->hasStream) return nullptr;
     std::string storage;
-    auto text = PDDecodeStream(object->value, GetData(*object, storage), kMostDecoded - m_decodedSize);
+    auto text = Decode(object->value, GetData(*object, storage));
+    m_hasLostObjects |= !text;
     if (!text) return nullptr;
     m_decodedSize += text->size();
     stream = std::make_unique<ObjectStream>();
     stream->text = *std::move(text);
     const auto first =
-        static_cast<std::uint64_t>(std::max<std::int64_t>(object->value["First"].GetInteger(), 0));
+        static_cast<std::uint64_t>(std::max<std::int64_t>(Resolve(object->value["First"]).GetInteger(), 0));
     PDParser parser(stream->text, 0, m_arena);
-    for (std::int64_t i = object->value["N"].GetInteger(); i > 0; --i) {
+    for (std::int64_t i = Resolve(object->value["N"]).GetInteger(); i > 0; --i) {
         const auto itsNumber = parser.ParseNumber();
         const auto position = itsNumber ? parser.ParseNumber() : std::nullopt;
         if (!position || *itsNumber > UINT32_MAX || *position > stream->text.size()) break;
@@ -393,6 +469,11 @@ const PDFile::ObjectStream* PDFile::GetObjectStream(std::uint32_t number) {
                                     std::min<std::uint64_t>(first + *position, stream->text.size()));
     }
     return stream.get();
+}
+
+std::optional<std::string> PDFile::Decode(const PDValue& dictionary, std::string_view data) {
+    return PDDecodeStream(dictionary, data, kMostDecoded - m_decodedSize,
+                          [this](const PDValue& value) -> const PDValue& { return Resolve(value); });
 }
 
 std::optional<std::int64_t> PDFile::ReadInteger(std::uint32_t number) {

@@ -40,6 +40,8 @@ public:
     [[nodiscard]] const PDObj* GetObject(std::uint32_t number);
     // Through all references; none for a missing object.
     [[nodiscard]] const PDValue& Resolve(const PDValue& value);
+    // An object stream that was asked for has filters that aren't known or can't be found.
+    [[nodiscard]] bool HasLostObjects() const { return m_hasLostObjects; }
     // One more than the highest number in use.
     [[nodiscard]] std::uint32_t GetSize() const { return static_cast<std::uint32_t>(m_entries.size()); }
 
@@ -52,7 +54,9 @@ public:
 
     // What a string and the data of a stream say, decrypted where needed. `storage` may hold the result.
     [[nodiscard]] std::string DecodeString(const PDObj& object, std::string_view source) const;
-    [[nodiscard]] std::string_view GetData(const PDObj& object, std::string& storage) const;
+    [[nodiscard]] std::string_view GetData(const PDObj& object, std::string& storage);
+    // What encryption takes the data of a stream for, by its dictionary.
+    [[nodiscard]] PDDataKind GetKind(const PDObj& stream);
 
 protected:
     // A new object that the file doesn't hold, with the strings of `origin`.
@@ -88,7 +92,12 @@ private:
     // For damaged files: finds all objects without the help of cross-references.
     void FindObjects();
     [[nodiscard]] bool Rebuild();
+    [[nodiscard]] bool HasPages();
+    [[nodiscard]] bool FindCatalog();
     void FindCompressedObjects();
+
+    [[nodiscard]] BSE::EncryptDictionary ReadEncryption();
+    [[nodiscard]] const PDValue& ResolveFirst(const PDValue& value);
 
     [[nodiscard]] PDObj* ReadObject(std::uint32_t number);
     [[nodiscard]] std::optional<PDObj> ReadPlain(std::uint32_t number, std::uint64_t position);
@@ -98,9 +107,11 @@ private:
                                                       std::uint32_t index);
     [[nodiscard]] const ObjectStream* GetObjectStream(std::uint32_t number);
     [[nodiscard]] std::optional<std::int64_t> ReadInteger(std::uint32_t number);
+    [[nodiscard]] std::optional<std::string> Decode(const PDValue& dictionary, std::string_view data);
 
     std::string_view m_bytes;
     bool m_isRebuilt = false;
+    bool m_hasLostObjects = false;
     int m_depth = 0; // of objects whose reading needs another one
     std::size_t m_headerPosition = 0;
     std::string_view m_version;

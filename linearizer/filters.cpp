@@ -13,32 +13,46 @@
 namespace PDL {
 namespace {
 
+// Nobody needs more than two or three. Each takes memory, and stack while it is read.
+constexpr std::size_t kMostFilters = 32;
+
 std::span<const unsigned char> ToBytes(std::string_view text) {
     return {reinterpret_cast<const unsigned char*>(text.data()), text.size()};
 }
 
-std::int32_t GetParameter(const PDValue& parameters, std::string_view key, std::int32_t otherwise) {
-    return static_cast<std::int32_t>(
-        std::clamp<std::int64_t>(parameters[key].GetInteger(otherwise), INT32_MIN, INT32_MAX));
-}
+// The parameters of one filter.
+class CParameters {
+public:
+    CParameters(const PDValue& dictionary, const PDResolver& resolve)
+        : m_dictionary(resolve(dictionary)), m_resolve(resolve) {}
+    void Read(std::string_view key, std::int32_t& to) const {
+        to = static_cast<std::int32_t>(
+            std::clamp<std::int64_t>(m_resolve(m_dictionary[key]).GetInteger(to), INT32_MIN, INT32_MAX));
+    }
 
-BSE::CByteStreamPtr AddPredictor(BSE::CByteStreamPtr source, const PDValue& parameters) {
+private:
+    const PDValue& m_dictionary;
+    const PDResolver& m_resolve;
+};
+
+BSE::CByteStreamPtr AddPredictor(BSE::CByteStreamPtr source, const CParameters& parameters) {
     BSE::CPredictorParameters predictor;
-    predictor.Predictor = GetParameter(parameters, "Predictor", predictor.Predictor);
-    predictor.Colors = GetParameter(parameters, "Colors", predictor.Colors);
-    predictor.Columns = GetParameter(parameters, "Columns", predictor.Columns);
-    predictor.BitsPerComponent = GetParameter(parameters, "BitsPerComponent", predictor.BitsPerComponent);
+    parameters.Read("Predictor", predictor.Predictor);
+    parameters.Read("Colors", predictor.Colors);
+    parameters.Read("Columns", predictor.Columns);
+    parameters.Read("BitsPerComponent", predictor.BitsPerComponent);
     if (predictor.Predictor <= 1) return source;
     return BSE::MakeObject<BSE::CPredictionDecodeFilter>(std::move(source), predictor);
 }
 
 // Null for an unknown filter.
-BSE::CByteStreamPtr AddFilter(BSE::CByteStreamPtr source, const PDValue& filter, const PDValue& parameters) {
+BSE::CByteStreamPtr AddFilter(BSE::CByteStreamPtr source, const PDValue& filter,
+                              const CParameters& parameters) {
     if (filter.IsName("FlateDecode") || filter.IsName("Fl"))
         return AddPredictor(BSE::MakeObject<BSE::CFlateDecodeFilter>(std::move(source), nullptr), parameters);
     if (filter.IsName("LZWDecode") || filter.IsName("LZW")) {
         BSE::CLZWParameters lzw;
-        lzw.EarlyChange = GetParameter(parameters, "EarlyChange", lzw.EarlyChange);
+        parameters.Read("EarlyChange", lzw.EarlyChange);
         return AddPredictor(BSE::MakeObject<BSE::CLZWDecodeFilter>(std::move(source), &lzw, nullptr),
                             parameters);
     }
@@ -54,17 +68,20 @@ BSE::CByteStreamPtr AddFilter(BSE::CByteStreamPtr source, const PDValue& filter,
 
 } // namespace
 
-std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string_view data,
-                                          std::size_t limit) {
+std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string_view data, std::size_t limit,
+                                          const PDResolver& resolve) {
     BSE::CByteStreamPtr stream = BSE::MakeObject<BSE::CMemoryStream>(ToBytes(data));
-    const PDValue& filter = dictionary["Filter"];
-    const PDValue& parameters = dictionary["DecodeParms"];
+    const PDValue& filter = resolve(dictionary["Filter"]);
+    const PDValue& parameters = resolve(dictionary["DecodeParms"]);
     const bool isList = filter.GetType() == PDType::Array;
     const std::span<const PDValue> filters =
         isList ? filter.GetElements() : std::span(&filter, filter.GetType() == PDType::Name ? 1 : 0);
+    const bool isLost = dictionary["Filter"] && !filter;
+    if (isLost || filters.size() > kMostFilters) return std::nullopt;
     for (std::size_t i = 0; i < filters.size(); ++i) {
         const auto list = parameters.GetElements();
-        stream = AddFilter(std::move(stream), filters[i], i < list.size() ? list[i] : parameters);
+        stream = AddFilter(std::move(stream), resolve(filters[i]),
+                           CParameters(i < list.size() ? list[i] : parameters, resolve));
         if (!stream) return std::nullopt;
     }
     std::string decoded;

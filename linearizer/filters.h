@@ -3,16 +3,20 @@
 
 #include "linearizer/value.h"
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
 
 namespace PDL {
 
+// Follows references.
+using PDResolver = std::function<const PDValue&(const PDValue&)>;
+
 // Looks into cross-reference and object streams: nothing for filters that only pictures use, and when there
 // are more than `limit` bytes to decode.
 [[nodiscard]] std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string_view data,
-                                                        std::size_t limit);
+                                                        std::size_t limit, const PDResolver& resolve);
 
 [[nodiscard]] std::string PDEncodeFlate(std::string_view data);
 

@@ -31,7 +31,8 @@ public:
         // What everybody may open stays protected as it was: the password gives no more rights than before.
         m_keepsProtection = m_input.IsEncrypted() && password.empty() && m_protection.userPassword.empty() &&
                             m_protection.ownerPassword.empty();
-        return m_input.ClassifyObjects(); // a document without pages isn't worth a report
+        const bool hasPages = m_input.ClassifyObjects(); // a document without any isn't worth a report
+        return m_input.HasLostObjects() ? Fail(m_errors, PDF_E_FILEOPEN) : hasPages;
     }
 
     bool Write(BSE::IByteStream& output) {

@@ -193,11 +193,32 @@ std::vector<PDEntry> PDLOutput::EncodeData(const PDObj& object, std::string& sto
             set("Filter", PDValue::Name("FlateDecode"));
         }
     }
-    if (const PDDataKind kind = m_security ? m_security->GetKind(object.value) : PDDataKind::Plain;
-        kind != PDDataKind::Plain)
-        data = storage = m_security->Encrypt(data, kind, m_current);
+    PDDataKind kind = m_input.GetKind(object);
+    if (LosesCryptFilter(kind)) {
+        DropCryptFilter(changed);
+        kind = PDDataKind::Stream;
+    }
+    if (m_security && m_security->Encrypts(kind)) data = storage = m_security->Encrypt(data, kind, m_current);
     set("Length", PDValue::Integer(static_cast<std::int64_t>(data.size())));
     return changed;
+}
+
+// Its name means something only where the file has such a filter, and most readers stop at one in a file
+// without encryption.
+bool PDLOutput::LosesCryptFilter(PDDataKind kind) const {
+    const bool isKept = m_security && m_security == m_input.GetSecurity();
+    const bool isKnown = kind == PDDataKind::Identity && m_security && m_security->HasCryptFilters();
+    return (kind == PDDataKind::Named || kind == PDDataKind::Identity) && !isKept && !isKnown;
+}
+
+// It is always the first one.
+void PDLOutput::DropCryptFilter(std::vector<PDEntry>& entries) {
+    for (PDEntry& entry : entries) {
+        if (entry.key != "Filter" && entry.key != "DecodeParms") continue;
+        const auto elements = m_input.Resolve(entry.value).GetElements();
+        entry.value = elements.size() > 1 ? PDValue::Array(elements.subspan(1)) : PDValue();
+    }
+    std::erase_if(entries, [](const PDEntry& entry) { return !entry.value; });
 }
 
 // ---- Values

@@ -46,6 +46,8 @@ private:
     void CopyObject(std::uint32_t number, PDBuffer& to);
     [[nodiscard]] std::vector<PDEntry> EncodeData(const PDObj& object, std::string& storage,
                                                   std::string_view& data);
+    [[nodiscard]] bool LosesCryptFilter(PDDataKind kind) const;
+    void DropCryptFilter(std::vector<PDEntry>& entries);
 
     void WriteValue(const PDValue& value, const PDObj& origin);
     void WriteDictionary(std::span<const PDEntry> entries, const PDObj& origin);

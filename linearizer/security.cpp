@@ -8,27 +8,12 @@
 namespace PDL {
 namespace {
 
-std::string GetBytes(const PDValue& value) {
-    return value.GetType() == PDType::String ? PDDecodeString(value.GetText()) : std::string();
-}
-
-// In bytes. Writers count in bits, or in bytes.
-std::size_t ToKeyLength(std::int64_t length) {
-    return static_cast<std::size_t>(std::clamp<std::int64_t>(length < 40 ? length : length / 8, 5, 16));
-}
-
-// Empty for streams or strings that stay plain.
-std::string GetMethod(const PDValue& encrypt, std::string_view name) {
-    const PDValue& method = encrypt["CF"][name]["CFM"];
-    return method.IsName("None") ? std::string() : std::string(method.GetText());
-}
-
 // Key lengths of 5 to 8 are modes rather than lengths; hosts hand them through.
 struct Mode {
-    std::int64_t version;
+    std::int32_t version;
     std::int32_t revision;
     std::size_t keyLength;
-    const char* method;
+    const char* cipher;
 };
 
 Mode GetMode(int keyBits) {
@@ -44,53 +29,21 @@ PDSecurity::~PDSecurity() {
     common::Wipe(m_key.data(), m_key.size());
 }
 
-std::unique_ptr<PDSecurity> PDSecurity::Read(const PDValue& encrypt, std::string fileId) {
-    if (!encrypt["Filter"].IsName("Standard")) return nullptr;
+std::unique_ptr<PDSecurity> PDSecurity::Read(const BSE::EncryptDictionary& dictionary) {
+    auto encryption = BSE::FileEncryption::Read(dictionary);
+    if (!encryption) return nullptr;
     std::unique_ptr<PDSecurity> security(new PDSecurity);
-    BSE::PasswordProtection& protection = security->m_protection;
-    protection.fileId = std::move(fileId);
-    protection.revision =
-        static_cast<std::int32_t>(std::clamp<std::int64_t>(encrypt["R"].GetInteger(2), 0, 99));
-    // Some writers store it unsigned.
-    protection.permissions = static_cast<std::int32_t>(static_cast<std::uint32_t>(encrypt["P"].GetInteger()));
-    protection.ownerValue = GetBytes(encrypt["O"]);
-    protection.userValue = GetBytes(encrypt["U"]);
-    protection.ownerKey = GetBytes(encrypt["OE"]);
-    protection.userKey = GetBytes(encrypt["UE"]);
-    protection.permissionsValue = GetBytes(encrypt["Perms"]);
-    protection.encryptsMetadata = protection.revision < 4 || encrypt["EncryptMetadata"].GetText() != "false";
-
-    security->m_version = encrypt["V"].GetInteger();
-    if (security->m_version < 4) {
-        security->m_keyLength = security->m_version < 2 ? 5 : ToKeyLength(encrypt["Length"].GetInteger(40));
-        protection.keyLength = security->m_keyLength;
-        security->m_methods.fill("V2");
-    } else {
-        const std::string_view streams = encrypt["StmF"].GetText();
-        const std::string_view attachments = encrypt["EFF"] ? encrypt["EFF"].GetText() : streams;
-        security->m_methods = {GetMethod(encrypt, encrypt["StrF"].GetText()), GetMethod(encrypt, streams),
-                               GetMethod(encrypt, attachments)};
-        security->m_keyLength = security->m_version == 4 ? 16 : 32;
-        // Only RC4 leaves a choice, which stands with the crypt filter. Zeros fill up the key then.
-        const PDValue& length = encrypt["CF"][streams]["Length"];
-        protection.keyLength = security->m_methods[1] == "V2" ? ToKeyLength(length.GetInteger(16)) : 16;
-    }
-    // One cipher, and some kinds of data may stay plain: nobody writes anything else.
-    const std::string& cipher = std::ranges::max(security->m_methods);
-    const bool isKnown = std::ranges::all_of(security->m_methods, [&](const std::string& method) {
-        return method.empty() || (method == cipher && BSE::CCryptAlgorithm::CreateByName(method));
-    });
-    const bool fits = (protection.revision >= 5) == (security->m_version == 5);
-    return isKnown && fits && protection.IsComplete() ? std::move(security) : nullptr;
+    security->m_encryption = *std::move(encryption);
+    return security;
 }
 
 std::unique_ptr<PDSecurity> PDSecurity::Create(const PDProtection& wanted, std::string fileId) {
     const Mode mode = GetMode(wanted.keyBits);
     std::unique_ptr<PDSecurity> security(new PDSecurity);
-    security->m_version = mode.version;
-    security->m_keyLength = mode.keyLength;
-    security->m_methods.fill(mode.method);
-    BSE::PasswordProtection& protection = security->m_protection;
+    security->m_encryption.version = mode.version;
+    security->m_encryption.keyLength = mode.keyLength;
+    security->m_encryption.cipher = mode.cipher;
+    BSE::PasswordProtection& protection = security->m_encryption.protection;
     protection.fileId = std::move(fileId);
     protection.revision = mode.revision;
     protection.keyLength = std::min<std::size_t>(mode.keyLength, 16);
@@ -107,43 +60,38 @@ std::unique_ptr<PDSecurity> PDSecurity::Create(const PDProtection& wanted, std::
 }
 
 bool PDSecurity::Authenticate(std::string_view password) {
-    auto bytes = BSE::PreparePassword(password, m_protection.revision);
-    const bool isRight = bytes && m_protection.Open(*bytes, m_key);
-    if (bytes) common::Wipe(*bytes);
-    return isRight;
+    return m_encryption.Open(password, m_key);
 }
 
-PDDataKind PDSecurity::GetKind(const PDValue& dictionary) const {
-    const PDValue& filter = dictionary["Filter"];
-    const bool isList = !filter.GetElements().empty();
-    if ((isList ? filter.GetElements().front() : filter).IsName("Crypt")) {
-        const PDValue& parameters = dictionary["DecodeParms"];
-        const auto list = parameters.GetElements();
-        const PDValue& name = (list.empty() ? parameters : list.front())["Name"];
-        if (!name || name.IsName("Identity")) return PDDataKind::Plain;
+bool PDSecurity::Encrypts(PDDataKind kind) const {
+    switch (kind) {
+    case PDDataKind::String:
+        return m_encryption.encryptsStrings;
+    case PDDataKind::Stream:
+        return m_encryption.encryptsStreams;
+    case PDDataKind::Attachment:
+        return m_encryption.encryptsAttachments;
+    case PDDataKind::Metadata:
+        return m_encryption.encryptsStreams && EncryptsMetadata();
+    case PDDataKind::Identity:
+        return false;
+    case PDDataKind::Named:
+        break;
     }
-    const PDValue& type = dictionary["Type"];
-    if (type.IsName("Metadata") && !m_protection.encryptsMetadata) return PDDataKind::Plain;
-    return type.IsName("EmbeddedFile") ? PDDataKind::Attachment : PDDataKind::Stream;
-}
-
-PDSecurity::AlgorithmPtr PDSecurity::MakeAlgorithm(PDDataKind kind) const {
-    if (kind == PDDataKind::Plain) return nullptr;
-    const std::string& method = m_methods[static_cast<std::size_t>(kind)];
-    return method.empty() ? nullptr : BSE::CCryptAlgorithm::CreateByName(method);
+    return true;
 }
 
 std::string PDSecurity::Decrypt(std::string_view stored, PDDataKind kind, std::uint32_t number,
                                 std::uint32_t generation) const {
-    const AlgorithmPtr algorithm = MakeAlgorithm(kind);
-    if (!algorithm) return std::string(stored);
+    if (!Encrypts(kind)) return std::string(stored);
+    const auto algorithm = BSE::CCryptAlgorithm::CreateByName(m_encryption.cipher);
     algorithm->InitDecrypt(GetKey(), number, generation);
     return BSE::DecryptBytes(*algorithm, stored);
 }
 
 std::string PDSecurity::Encrypt(std::string_view plain, PDDataKind kind, std::uint32_t number) const {
-    const AlgorithmPtr algorithm = MakeAlgorithm(kind);
-    if (!algorithm) return std::string(plain);
+    if (!Encrypts(kind)) return std::string(plain);
+    const auto algorithm = BSE::CCryptAlgorithm::CreateByName(m_encryption.cipher);
     algorithm->InitEncrypt(GetKey(), number, 0);
     return BSE::EncryptBytes(*algorithm, plain);
 }
@@ -157,31 +105,36 @@ PDValue PDSecurity::MakeDictionary(PDArena& arena) const {
     const auto makeDictionary = [&](std::initializer_list<PDEntry> items) {
         return PDValue::Dictionary(arena.Keep(std::span<const PDEntry>(items.begin(), items.size())));
     };
+    const BSE::PasswordProtection& protection = m_encryption.protection;
     add("Filter", PDValue::Name("Standard"));
-    add("V", PDValue::Integer(m_version));
-    add("R", PDValue::Integer(m_protection.revision));
-    add("Length", PDValue::Integer(static_cast<std::int64_t>(m_keyLength * 8)));
-    addBytes("O", m_protection.ownerValue);
-    addBytes("U", m_protection.userValue);
-    add("P", PDValue::Integer(m_protection.permissions));
-    if (m_protection.revision >= 4) {
-        if (!m_protection.encryptsMetadata) add("EncryptMetadata", PDValue::Token("false"));
-        const std::string& cipher = std::ranges::max(m_methods);
-        const std::string_view method = cipher.empty() ? "None" : std::string_view(cipher);
-        const auto length = static_cast<std::int64_t>(method == "V2" ? m_protection.keyLength : m_keyLength);
-        add("CF", makeDictionary({{"StdCF", makeDictionary({{"Type", PDValue::Name("CryptAlgorithm")},
-                                                            {"CFM", PDValue::Name(arena.Keep(method))},
-                                                            {"AuthEvent", PDValue::Name("DocOpen")},
-                                                            {"Length", PDValue::Integer(length)}})}}));
-        const std::string_view keys[] = {"StrF", "StmF", "EFF"};
-        for (std::size_t i = 0; i < m_methods.size(); ++i)
-            if (i < 2 || m_methods[2] != m_methods[1])
-                add(keys[i], PDValue::Name(m_methods[i].empty() ? "Identity" : "StdCF"));
+    add("V", PDValue::Integer(m_encryption.version));
+    add("R", PDValue::Integer(protection.revision));
+    add("Length", PDValue::Integer(static_cast<std::int64_t>(m_encryption.keyLength * 8)));
+    addBytes("O", protection.ownerValue);
+    addBytes("U", protection.userValue);
+    add("P", PDValue::Integer(protection.permissions));
+    if (HasCryptFilters()) {
+        if (!protection.encryptsMetadata) add("EncryptMetadata", PDValue::Token("false"));
+        const std::string_view name = arena.Keep(m_encryption.filterName);
+        const bool isRC4 = m_encryption.cipher == "V2";
+        const auto length = static_cast<std::int64_t>(isRC4 ? protection.keyLength : m_encryption.keyLength);
+        add("CF",
+            makeDictionary({{name, makeDictionary({{"Type", PDValue::Name("CryptAlgorithm")},
+                                                   {"CFM", PDValue::Name(arena.Keep(m_encryption.cipher))},
+                                                   {"AuthEvent", PDValue::Name("DocOpen")},
+                                                   {"Length", PDValue::Integer(length)}})}}));
+        const auto addFilter = [&](std::string_view key, bool encrypts) {
+            add(key, PDValue::Name(encrypts ? name : "Identity"));
+        };
+        addFilter("StrF", m_encryption.encryptsStrings);
+        addFilter("StmF", m_encryption.encryptsStreams);
+        if (m_encryption.encryptsAttachments != m_encryption.encryptsStreams)
+            addFilter("EFF", m_encryption.encryptsAttachments);
     }
-    if (m_protection.revision >= 5) {
-        addBytes("OE", m_protection.ownerKey);
-        addBytes("UE", m_protection.userKey);
-        addBytes("Perms", m_protection.permissionsValue);
+    if (protection.revision >= 5) {
+        addBytes("OE", protection.ownerKey);
+        addBytes("UE", protection.userKey);
+        addBytes("Perms", protection.permissionsValue);
     }
     return PDValue::Dictionary(arena.Keep(std::span<const PDEntry>(entries)));
 }

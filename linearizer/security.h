@@ -2,18 +2,17 @@
 #pragma once
 
 #include "base/cryptalgorithm.h"
-#include "base/passwordprotection.h"
+#include "base/encryption.h"
 #include "linearizer/value.h"
 
-#include <array>
 #include <memory>
 #include <string>
 #include <string_view>
 
 namespace PDL {
 
-// Which crypt filter applies.
-enum class PDDataKind { String, Stream, Attachment, Plain };
+// What encryption tells apart. Named and Identity: streams with a crypt filter of their own.
+enum class PDDataKind { String, Stream, Attachment, Metadata, Named, Identity };
 
 // What the caller wants for an output. Passwords are text strings: in PDFDocEncoding, or in UTF-16 with a
 // mark.
@@ -33,8 +32,8 @@ class PDSecurity {
 public:
     ~PDSecurity();
 
-    // For an Encrypt dictionary with decoded strings in place; null when its handler or ciphers are unknown.
-    [[nodiscard]] static std::unique_ptr<PDSecurity> Read(const PDValue& encrypt, std::string fileId);
+    // Null when the handler or its ciphers are unknown.
+    [[nodiscard]] static std::unique_ptr<PDSecurity> Read(const BSE::EncryptDictionary& dictionary);
     // For an output. Null when a password can't be written in the encoding that the cipher demands.
     [[nodiscard]] static std::unique_ptr<PDSecurity> Create(const PDProtection& protection,
                                                             std::string fileId);
@@ -42,30 +41,24 @@ public:
     // Tries the password as user and as owner password.
     [[nodiscard]] bool Authenticate(std::string_view password);
 
-    // Streams may be exempt from encryption, by their crypt filter or as metadata.
-    [[nodiscard]] PDDataKind GetKind(const PDValue& streamDictionary) const;
-    // The key depends on the object.
+    [[nodiscard]] bool Encrypts(PDDataKind kind) const;
+    [[nodiscard]] bool EncryptsMetadata() const { return m_encryption.protection.encryptsMetadata; }
+    [[nodiscard]] bool HasCryptFilters() const { return m_encryption.version >= 4; }
+    // Both leave alone what isn't encrypted. The key depends on the object.
     [[nodiscard]] std::string Decrypt(std::string_view stored, PDDataKind kind, std::uint32_t number,
                                       std::uint32_t generation) const;
     [[nodiscard]] std::string Encrypt(std::string_view plain, PDDataKind kind, std::uint32_t number) const;
 
-    [[nodiscard]] const std::string& GetFileId() const { return m_protection.fileId; }
+    [[nodiscard]] const std::string& GetFileId() const { return m_encryption.protection.fileId; }
     // The Encrypt dictionary for a file that this protects.
     [[nodiscard]] PDValue MakeDictionary(PDArena& arena) const;
 
 private:
-    using AlgorithmPtr = std::unique_ptr<BSE::CCryptAlgorithm>;
-
     PDSecurity() = default;
-    [[nodiscard]] AlgorithmPtr MakeAlgorithm(PDDataKind kind) const;
-    [[nodiscard]] BSE::CCryptAlgorithm::Key GetKey() const { return {m_key.data(), m_keyLength}; }
+    [[nodiscard]] BSE::CCryptAlgorithm::Key GetKey() const { return {m_key.data(), m_encryption.keyLength}; }
 
-    std::int64_t m_version = 0; // the entry V
-    std::size_t m_keyLength = 0;
-    BSE::PasswordProtection m_protection;
+    BSE::FileEncryption m_encryption;
     BSE::FileKey m_key{};
-    // The methods of strings, streams and attachments, as crypt filters name them; empty for none.
-    std::array<std::string, 3> m_methods;
 };
 
 } // namespace PDL

@@ -148,7 +148,7 @@ bool CFileParser::ReadRowFast(std::uint32_t number, std::int64_t section, CXRefT
     if (type == 'f') {
         table.SetFreeEntry(number, static_cast<std::uint32_t>(*generation), section);
     } else if (type == 'n') {
-        table.SetEntry(number, static_cast<std::uint32_t>(*generation), *position);
+        table.SetEntry(number, static_cast<std::uint32_t>(*generation), *position, section);
     } else {
         ReportDamage(PDF_E_XREF, Tell(), "a row is neither used nor free");
         return false;
@@ -238,7 +238,7 @@ bool CFileParser::ReadXRefTable(std::int64_t section, CXRefTable& table) {
             if (type == TTokenType::FreeEntry)
                 table.SetFreeEntry(number, static_cast<std::uint32_t>(generation), section);
             else if (position >= 0)
-                table.SetEntry(number, static_cast<std::uint32_t>(generation), position);
+                table.SetEntry(number, static_cast<std::uint32_t>(generation), position, section);
         }
     }
 }
@@ -362,9 +362,11 @@ void CFileParser::ReadValue(CIndirectObject& object, CObjectId id, bool isKnown)
     const bool isChecked = m_isPDFA && isKnown;
     const std::int64_t start = scanner.GetPos();
     const bool isPlain = id.number == GetFile()->GetEncrypt().GetObjNumber();
+    KeepLostReferences(isPlain); // what says that something is encrypted must not go unnoticed
     scanner.GetToken();
     CObjectPtr value = ParseObject(isPlain ? CObjectId() : id);
-    if (!isPlain && GetFile()->GetSecurityHandler() && GetStreamKind(value) == StreamKind::CrossReference) {
+    KeepLostReferences(false);
+    if (!isPlain && scanner.GetType() == TTokenType::Stream && IsCrossReference(value)) {
         scanner.SetPos(start); // these are never encrypted
         scanner.GetToken();
         value = ParseObject();
@@ -380,6 +382,13 @@ void CFileParser::ReadValue(CIndirectObject& object, CObjectId id, bool isKnown)
         Expect(common::IsEndOfLine(scanner.GetInput().PeekByte()), PDF_W_ENDOBJEOL);
     }
     object.SetLoaded(value, stream);
+}
+
+// Following the references in the dictionary moves the input.
+bool CFileParser::IsCrossReference(const CObjectPtr& dictionary) {
+    if (!GetFile()->GetSecurityHandler()) return false;
+    const CScannerMark mark(GetScanner());
+    return GetStreamKind(dictionary) == StreamKind::CrossReference;
 }
 
 // Behind the keyword `stream`. Ends on the token behind `endstream`.

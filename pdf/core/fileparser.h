@@ -58,6 +58,7 @@ private:
 
     bool ReadObjectHeader(std::int64_t position, bool isKnown, CObjectId& id);
     void ReadValue(CIndirectObject& object, CObjectId id, bool isKnown);
+    [[nodiscard]] bool IsCrossReference(const CObjectPtr& dictionary);
     [[nodiscard]] CObjectPtr ReadStream(CObjectId id, const CObjectPtr& dictionary, bool isKnown);
     [[nodiscard]] bool HasEndBehind(std::int64_t start, std::int64_t length);
     bool MoveBackToNumber();

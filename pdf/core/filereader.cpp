@@ -52,6 +52,7 @@ bool CFileReader::Open() {
 
     DropUndefinedObjects();
     m_isTableComplete = true;
+    TakeLateId();
     if (areAllRead && areAllApplied && !hasWrongNumbers && CanReadRoot()) return true;
     // The marker that was found may be that of an embedded file, the real one lost.
     if (sections.empty() && !m_recovery.HasScanned()) m_file.GetParts().header.position = 0;
@@ -137,12 +138,21 @@ void CFileReader::TakeTrailer(const CObjectPtr& trailer, bool isLinearized) {
     if (!ours.encrypt) ours.encrypt = trailer["Encrypt"];
     if (!ours.info) ours.info = trailer["Info"];
     const CObjectPtr id = trailer["ID"];
-    if (id.GetSize() != 2 || !id.IsArray()) return;
+    if (!m_id) m_id = id;
+    if (!id.IsArray() || id.GetSize() == 0) return;
     const std::array<CString, 2> itsId{id[0].GetString(), id[1].GetString()};
     if (ours.id[0].IsEmpty())
         ours.id = itsId;
     else if (m_file.GetVersion().GetPart() == 1 && isLinearized && ours.id != itsId)
         m_file.Report(std::make_unique<CError>(PDF_W_LINEARID));
+}
+
+// An identifier may stand in an object of its own, which can't be found before the sections are read. The
+// keys of encrypted files depend on it.
+void CFileReader::TakeLateId() {
+    CFileParts::Trailer& ours = m_file.GetParts().trailer;
+    if (ours.id[0].IsEmpty() && m_id.IsArray()) ours.id = {m_id[0].GetString(), m_id[1].GetString()};
+    m_id.Reset();
 }
 
 // Oldest first: newer rows replace older ones. A damaged section doesn't keep the newer ones from being read.
@@ -190,7 +200,20 @@ bool CFileReader::CanReadRoot() {
     const CObjectPtr& root = parts.trailer.root;
     if (!root) return false;
     const bool isCompressed = parts.table.GetEntry(root.GetObjNumber()).kind == CXRefTable::Kind::Compressed;
-    return (isCompressed && m_file.IsLocked()) || root.IsDictionary();
+    if (isCompressed && m_file.IsLocked()) return true;
+    return root.IsDictionary() && !root.IsStream() && (root["Pages"] || root["Type"].IsName("Catalog"));
+}
+
+// For a Root that is missing or names something else. The catalog may be among the objects that only a
+// password opens; there may also be pages without one.
+bool CFileReader::FindRoot() {
+    if (m_file.IsLocked()) return true;
+    CObjectPtr& root = m_file.GetParts().trailer.root;
+    if (const CObjectPtr catalog = m_recovery.FindCatalog()) root = catalog;
+    if (root.IsDictionary()) return true;
+    root.Reset();
+    m_file.Report(std::make_unique<CError>(m_recovery.HasTrailers() ? PDF_E_ROOT : PDF_E_TRAILER));
+    return false;
 }
 
 // Trailers come before compressed objects: they tell whether these are encrypted.
@@ -204,7 +227,10 @@ bool CFileReader::RebuildTable() {
     if (found.dictionary) {
         ours.root.Reset();
         if (found.dictionary["Encrypt"]) ours.encrypt.Reset();
-        if (found.dictionary["ID"]) ours.id = {};
+        if (found.dictionary["ID"]) {
+            ours.id = {};
+            m_id.Reset();
+        }
         TakeTrailer(found.dictionary, false);
     }
     if (found.info) ours.info = found.info;
@@ -212,11 +238,8 @@ bool CFileReader::RebuildTable() {
     DropUndefinedObjects();
     parts.table.UnloadObjects();
     m_isTableComplete = true;
-    if (CanReadRoot()) return true;
-    ours.root = ours.encrypt ? CObjectPtr() : m_recovery.FindCatalog();
-    if (ours.root) return true;
-    m_file.Report(std::make_unique<CError>(m_recovery.HasTrailers() ? PDF_E_ROOT : PDF_E_TRAILER));
-    return false;
+    TakeLateId();
+    return CanReadRoot() || FindRoot();
 }
 
 bool CFileReader::ReadAgain() {
@@ -227,9 +250,7 @@ bool CFileReader::ReadAgain() {
         m_recovery.TakeCompressedObjects(*m_parser);
         table.UnloadObjects();
     }
-    if (CanReadRoot()) return true;
-    m_file.Report(std::make_unique<CError>(PDF_E_ROOT));
-    return false;
+    return CanReadRoot() || FindRoot();
 }
 
 bool CFileReader::RecoverObject(std::uint32_t number) {

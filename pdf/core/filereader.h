@@ -55,8 +55,10 @@ private:
     bool ApplySections(const std::vector<Section>& sections);
     [[nodiscard]] std::int64_t GetLinearizedLength();
     void TakeTrailer(const CObjectPtr& trailer, bool isLinearized);
+    void TakeLateId();
     void DropUndefinedObjects();
     [[nodiscard]] bool CanReadRoot();
+    bool FindRoot();
     bool RebuildTable();
     bool ReadCompressedObject(CIndirectObject& object);
 
@@ -65,6 +67,7 @@ private:
     CObjectStreamCache m_objectStreams;
     CTableRecovery m_recovery;
     CFileWriter::Revision m_revision;
+    CObjectPtr m_id; // of the trailer, until the table is complete
     XRefKind m_kind = XRefKind::Unknown;
     int m_loadDepth = 0;
     bool m_isTableComplete = false;

@@ -6,6 +6,7 @@
 #include "base/filters/predictor.h"
 #include "base/filters/runlength.h"
 #include "base/trace.h"
+#include "pdf/core/file.h"
 #include "pdf/core/imagefilters.h"
 
 #include <algorithm>
@@ -52,9 +53,11 @@ BSE::CByteStreamPtr UndoPredictor(BSE::CByteStreamPtr source, const CObjectPtr& 
 }
 
 // The data under other crypt filters were decrypted before they came here, or can't be.
-BSE::CByteStreamPtr ApplyCryptFilter(BSE::CByteStreamPtr source, const CObjectPtr& parameters) {
+BSE::CByteStreamPtr ApplyCryptFilter(BSE::CByteStreamPtr source, const CObjectPtr& holder,
+                                     const CObjectPtr& parameters) {
     const CObjectPtr name = parameters["Name"];
-    if (!name || name.IsName("Identity")) return source;
+    const CFile* file = holder.GetFile();
+    if (!name || name.IsName("Identity") || (file && file->GetSecurityHandler())) return source;
     BSE::Trace(BSE::TraceSeverity::Detail, "PDF Filter", "Crypt filter not supported.");
     return {};
 }
@@ -90,7 +93,7 @@ BSE::CByteStreamPtr CreateDecodeFilter(BSE::CByteStreamPtr source, std::string_v
     case Filter::Jpx:
         return CreateJPXDecodeFilter(std::move(source), holder);
     case Filter::Crypt:
-        return ApplyCryptFilter(std::move(source), parameters);
+        return ApplyCryptFilter(std::move(source), holder, parameters);
     case Filter::None:
         break;
     }

@@ -209,7 +209,8 @@ CObjectPtr CParser::ParseReference() {
     if (CObjectPtr known = m_file->GetInputObject(objectNumber, generation)) return known;
     if (!m_file->GetParts().reader.IsTableComplete())
         return objectNumber < kFirstAbsurdNumber ? m_file->GetObject(objectNumber, generation) : CObjectPtr();
-    if (!m_file->GetParts().reader.RecoverObject(objectNumber)) return {};
+    if (!m_file->GetParts().reader.RecoverObject(objectNumber))
+        return m_keepsLostReferences ? Make<CNameObject>("") : CObjectPtr();
     CObjectPtr found = m_file->GetInputObject(objectNumber, generation);
     if (found) Report(std::make_unique<BSE::CError>(PDF_W_XREFOFF));
     return found;

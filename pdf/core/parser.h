@@ -49,6 +49,9 @@ public:
     std::uint32_t SetObjectNumber(std::uint32_t number) { return std::exchange(m_objectNumber, number); }
 
 protected:
+    // References to objects that the file doesn't have are dropped, or read as empty names where it matters
+    // that something was said.
+    void KeepLostReferences(bool keep) { m_keepsLostReferences = keep; }
     // Tells hosts that want everything that an object has no value.
     void ReportNull(std::uint32_t number);
 
@@ -65,6 +68,7 @@ private:
     int m_depth = 0;
     int m_openArrays = 0;
     bool m_countsFromHeader;
+    bool m_keepsLostReferences = false;
 };
 
 } // namespace PDF

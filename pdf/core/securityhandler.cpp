@@ -6,26 +6,15 @@
 #include "pdf/core/file.h"
 #include "pdf/core/standardsecurityhandler.h"
 
-#include <algorithm>
-
 namespace PDF {
 namespace {
 
-// XML as UTF-8 or UTF-16. Encrypted data look like it once in some hundred thousand streams.
 bool StartsLikeXml(const BSE::CByteStreamPtr& stream) {
     unsigned char bytes[8];
     stream->Rewind();
     const std::uint64_t count = stream->ReadAll(bytes, sizeof bytes);
     stream->Rewind();
-    std::string_view start(reinterpret_cast<const char*>(bytes), count);
-    using namespace std::string_view_literals;
-    if (start.starts_with("\xFE\xFF\0<"sv) || start.starts_with("\xFF\xFE<\0"sv)) return true;
-    if (start.starts_with("\xEF\xBB\xBF")) start.remove_prefix(3);
-    const std::size_t first = start.find_first_not_of(" \t\r\n");
-    if (first == start.npos || start[first] != '<') return false;
-    return std::ranges::all_of(start.substr(first), [](char c) {
-        return (c >= ' ' && c < 0x7F) || c == '\n' || c == '\r' || c == '\t';
-    });
+    return BSE::StartsLikeXml({reinterpret_cast<const char*>(bytes), count});
 }
 
 } // namespace
@@ -49,64 +38,67 @@ CSecurityHandler::~CSecurityHandler() {
     common::Wipe(m_key.data(), m_key.size());
 }
 
-bool CSecurityHandler::IsValid() const {
-    const auto hasKeyLength = [this](int shortest, int longest) {
-        return m_keyLength >= shortest && m_keyLength <= longest;
-    };
-    const bool fits = m_version == 1   ? hasKeyLength(5, 5)
-                      : m_version == 2 ? hasKeyLength(5, 16)
-                      : m_version == 4 ? hasKeyLength(16, 16)
-                                       : m_version == 5 && hasKeyLength(32, 32);
-    return fits && m_stringAlgorithm && m_streamAlgorithm &&
-           m_stringAlgorithm->GetName() == m_streamAlgorithm->GetName();
-}
-
 CVersion::Number CSecurityHandler::GetRequiredVersion() const {
-    if (m_version < 3) return {1, 2};
-    if (m_version == 4) return {1, 6};
-    if (m_version == 5) return {1, 7};
-    BSE::Trace(BSE::TraceSeverity::Error, "Encryption", "Unknown V value %d of security handler.", m_version);
+    if (m_encryption.version < 3) return {1, 2};
+    if (m_encryption.version == 4) return {1, 6};
+    if (m_encryption.version == 5) return {1, 7};
+    BSE::Trace(BSE::TraceSeverity::Error, "Encryption", "Unknown V value %d of security handler.",
+               m_encryption.version);
     return {};
 }
 
 CString CSecurityHandler::DecryptString(const CString& string, CObjectId object) {
-    m_stringAlgorithm->InitDecrypt(GetKey(), object.number, object.generation);
-    return CString(BSE::DecryptBytes(*m_stringAlgorithm, string.GetBytes()));
+    if (!m_encryption.encryptsStrings) return string;
+    m_algorithm->InitDecrypt(GetKey(), object.number, object.generation);
+    return CString(BSE::DecryptBytes(*m_algorithm, string.GetBytes()));
 }
 
 CString CSecurityHandler::EncryptString(const CString& string, CObjectId object) {
-    m_stringAlgorithm->InitEncrypt(GetKey(), object.number, object.generation);
-    return CString(BSE::EncryptBytes(*m_stringAlgorithm, string.GetBytes()));
+    if (!m_encryption.encryptsStrings) return string;
+    m_algorithm->InitEncrypt(GetKey(), object.number, object.generation);
+    return CString(BSE::EncryptBytes(*m_algorithm, string.GetBytes()));
 }
 
 BSE::CByteStreamPtr CSecurityHandler::CreateDecryptFilter(BSE::CByteStreamPtr source, CObjectId object,
                                                           StreamKind kind) {
-    if (!source.IsValid() || kind == StreamKind::CrossReference || kind == StreamKind::Identity)
-        return source;
-    // Writers differ in what they take for the document's metadata.
-    if (!m_encryptsMetadata &&
-        (object == m_metadataObject || (kind == StreamKind::Metadata && StartsLikeXml(source))))
-        return source;
-    auto algorithm = m_streamAlgorithm->Clone();
+    if (!source.IsValid()) return source;
+    if (!m_encryption.protection.encryptsMetadata) {
+        if (object == m_metadataObject) return source;
+        if (kind == StreamKind::Metadata && !StartsLikeXml(source)) kind = StreamKind::Ordinary;
+    }
+    if (!Encrypts(kind)) return source;
+    auto algorithm = m_algorithm->Clone();
     algorithm->InitDecrypt(GetKey(), object.number, object.generation);
     return BSE::MakeObject<BSE::CDecryptFilter>(std::move(source), std::move(algorithm));
 }
 
 BSE::CByteStreamPtr CSecurityHandler::CreateEncryptFilter(BSE::CByteStreamPtr target, CObjectId object,
                                                           StreamKind kind) {
-    if (!target.IsValid() || IsWrittenPlain(kind)) return target;
-    auto algorithm = m_streamAlgorithm->Clone();
+    if (!target.IsValid() || !Encrypts(kind)) return target;
+    auto algorithm = m_algorithm->Clone();
     algorithm->InitEncrypt(GetKey(), object.number, object.generation);
     return BSE::MakeObject<BSE::CEncryptFilter>(std::move(target), std::move(algorithm));
 }
 
 std::int64_t CSecurityHandler::GetEncryptedLength(std::int64_t length, StreamKind kind) const {
-    return IsWrittenPlain(kind) ? length : m_streamAlgorithm->GetEncryptedLength(length);
+    return Encrypts(kind) ? m_algorithm->GetEncryptedLength(length) : length;
 }
 
-bool CSecurityHandler::IsWrittenPlain(StreamKind kind) const {
-    return kind == StreamKind::CrossReference || kind == StreamKind::Identity ||
-           (kind == StreamKind::Metadata && !m_encryptsMetadata);
+bool CSecurityHandler::Encrypts(StreamKind kind) const {
+    switch (kind) {
+    case StreamKind::Ordinary:
+        return m_encryption.encryptsStreams;
+    case StreamKind::Metadata:
+        return m_encryption.encryptsStreams && m_encryption.protection.encryptsMetadata;
+    case StreamKind::Attachment:
+        return m_encryption.encryptsAttachments;
+    case StreamKind::CrossReference:
+    case StreamKind::Identity:
+        return false;
+    case StreamKind::Named:
+        break;
+    }
+    return true;
 }
 
 } // namespace PDF

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "base/cryptalgorithm.h"
+#include "base/encryption.h"
 #include "base/errorcontext.h"
-#include "base/passwordprotection.h"
 #include "pdf/core/object.h"
 #include "pdf/core/version.h"
 
@@ -15,8 +15,8 @@
 namespace PDF {
 
 // What encryption makes of a stream: cross-reference streams and those under the crypt filter Identity are
-// never encrypted, metadata may be exempt.
-enum class StreamKind : std::uint8_t { Ordinary, Metadata, CrossReference, Identity };
+// never encrypted, those that name another one always; the others may be exempt.
+enum class StreamKind : std::uint8_t { Ordinary, Metadata, Attachment, CrossReference, Identity, Named };
 [[nodiscard]] StreamKind GetStreamKind(const CObjectPtr& dictionary);
 
 // Decrypts what is read from an encrypted file and encrypts what is written to one. The key of each string
@@ -34,6 +34,8 @@ public:
     // Tries the password as user and as owner password; true when the file's key is known then.
     virtual bool Authenticate(const CTextString& password) = 0;
     [[nodiscard]] bool HasKey() const { return m_hasKey; }
+    // Only files of newer versions tell streams apart by such filters.
+    [[nodiscard]] bool HasCryptFilters() const { return m_encryption.version >= 4; }
     // The catalog's metadata stream, which some files leave unencrypted without a word in the stream itself.
     void SetMetadataObject(CObjectId object) { m_metadataObject = object; }
 
@@ -55,27 +57,20 @@ public:
     [[nodiscard]] virtual std::string_view GetUserPassword() const = 0;
     [[nodiscard]] virtual std::string_view GetOwnerPassword() const = 0;
     [[nodiscard]] virtual std::int32_t GetPermissions() const = 0;
-    [[nodiscard]] int GetKeyLength() const { return m_keyLength; } // bytes
+    [[nodiscard]] int GetKeyLength() const { return static_cast<int>(m_encryption.keyLength); } // bytes
 
 protected:
     CSecurityHandler() = default;
 
-    // Whether version, key length and ciphers fit together.
-    [[nodiscard]] virtual bool IsValid() const;
-    [[nodiscard]] BSE::CCryptAlgorithm::Key GetKey() const {
-        return {m_key.data(), static_cast<std::size_t>(m_keyLength)};
-    }
+    [[nodiscard]] BSE::CCryptAlgorithm::Key GetKey() const { return {m_key.data(), m_encryption.keyLength}; }
 
+    BSE::FileEncryption m_encryption;
     BSE::FileKey m_key{};
-    int m_keyLength = 0;
     bool m_hasKey = false;
-    std::int32_t m_version = 0; // the entry V
-    bool m_encryptsMetadata = true;
-    std::unique_ptr<BSE::CCryptAlgorithm> m_stringAlgorithm;
-    std::unique_ptr<BSE::CCryptAlgorithm> m_streamAlgorithm;
+    std::unique_ptr<BSE::CCryptAlgorithm> m_algorithm;
 
 private:
-    [[nodiscard]] bool IsWrittenPlain(StreamKind kind) const;
+    [[nodiscard]] bool Encrypts(StreamKind kind) const;
 
     CObjectId m_metadataObject;
 };

@@ -1,7 +1,6 @@
 // Protection by passwords: the security handler Standard, revisions 2 to 6.
 #pragma once
 
-#include "base/passwordprotection.h"
 #include "pdf/core/securityhandler.h"
 
 #include <string>
@@ -26,12 +25,12 @@ public:
     [[nodiscard]] CObjectPtr GetEncryptDictionary(CFile& file) override;
     [[nodiscard]] std::string_view GetUserPassword() const override { return m_userPassword; }
     [[nodiscard]] std::string_view GetOwnerPassword() const override { return m_ownerPassword; }
-    [[nodiscard]] std::int32_t GetPermissions() const override { return m_protection.permissions; }
+    [[nodiscard]] std::int32_t GetPermissions() const override { return m_encryption.protection.permissions; }
 
-    [[nodiscard]] bool IsValid() const override;
+    // Whether version, key length and ciphers are known and fit together.
+    [[nodiscard]] bool IsValid() const { return m_algorithm != nullptr; }
 
 private:
-    BSE::PasswordProtection m_protection;
     std::string m_userPassword;
     std::string m_ownerPassword;
 };

@@ -10,6 +10,7 @@
 #include "pdf/core/indirect.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace PDF {
 namespace {
@@ -56,25 +57,26 @@ void CheckConformance(CIndirectObject& object, std::string_view filter, const CO
     object.Report(std::move(error));
 }
 
-// Such data are stored plain in encrypted files too. Only the first filter can be Crypt.
-bool HasIdentityCryptFilter(const CObjectPtr& dictionary) {
+// Only the first filter can be Crypt.
+std::optional<StreamKind> GetKindByCryptFilter(const CObjectPtr& dictionary) {
     CObjectPtr filter = dictionary["Filter"];
     if (filter.IsArray()) filter = filter[0];
-    if (!filter.IsName("Crypt")) return false;
+    if (!filter.IsName("Crypt")) return {};
     CObjectPtr parameters = dictionary["DecodeParms"];
     if (parameters.IsArray()) parameters = parameters[0];
     const CObjectPtr name = parameters["Name"];
-    return !name || name.IsName("Identity");
+    return !name || name.IsName("Identity") ? StreamKind::Identity : StreamKind::Named;
 }
 
 } // namespace
 
 StreamKind GetStreamKind(const CObjectPtr& dictionary) {
-    if (HasIdentityCryptFilter(dictionary)) return StreamKind::Identity;
+    if (const auto kind = GetKindByCryptFilter(dictionary)) return *kind;
     const CObjectPtr type = dictionary["Type"];
-    return type.IsName("XRef")       ? StreamKind::CrossReference
-           : type.IsName("Metadata") ? StreamKind::Metadata
-                                     : StreamKind::Ordinary;
+    return type.IsName("XRef")           ? StreamKind::CrossReference
+           : type.IsName("Metadata")     ? StreamKind::Metadata
+           : type.IsName("EmbeddedFile") ? StreamKind::Attachment
+                                         : StreamKind::Ordinary;
 }
 
 CEmbeddedStreamObject::CEmbeddedStreamObject(std::shared_ptr<CStreamSource> source, CObjectId object,
@@ -86,9 +88,9 @@ BSE::CByteStreamPtr CEmbeddedStreamObject::GetStream() {
     if (!m_source || !m_source->input) return {};
     if (m_length == 0) return BSE::MakeObject<BSE::CMemoryStream>();
     if (m_source->output) m_source->output->Flush();
-    const auto stored = BSE::MakeObject<BSE::CEmbeddedStream>(
-        m_source->input, static_cast<std::uint64_t>(m_offset), static_cast<std::uint64_t>(m_length),
-        m_offset + m_length);
+    const auto stored =
+        BSE::MakeObject<BSE::CEmbeddedStream>(m_source->input, static_cast<std::uint64_t>(m_offset),
+                                              static_cast<std::uint64_t>(m_length), m_offset + m_length);
     CSecurityHandler* handler = m_source->handler.get();
     if (!handler || !handler->HasKey()) return stored;
     return handler->CreateDecryptFilter(stored, m_object, m_kind);

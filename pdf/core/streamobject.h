@@ -47,8 +47,8 @@ private:
 // Bytes in a PDF file. Each GetStream gives a new reader at the first byte, decrypted but still encoded.
 class CEmbeddedStreamObject final : public CStreamDataObject {
 public:
-    // `offset` is a position in the source's input, whatever stands before the file's header. The input reaches
-    // at least to the end of the data.
+    // `offset` is a position in the source's input, whatever stands before the file's header. The input
+    // reaches at least to the end of the data.
     CEmbeddedStreamObject(std::shared_ptr<CStreamSource> source, CObjectId object, StreamKind kind,
                           std::int64_t offset, std::int64_t length);
     [[nodiscard]] BSE::CByteStreamPtr GetStream() override;

@@ -107,7 +107,8 @@ CObjectPtr CTableRecovery::FindCatalog() {
     for (std::uint32_t number = 1; number < table.GetCount(); ++number) {
         const CObjectPtr object = table.GetObject(number, 0);
         if (!object.IsDictionary()) continue;
-        if (object["Filter"].IsName("Standard") && object["O"].IsString() && object["U"].IsString())
+        if (!m_file.GetEncrypt() && object["Filter"].IsName("Standard") && object["O"].IsString() &&
+            object["U"].IsString())
             return {};
         if (!object["Type"].IsName("Catalog") || !object["Pages"] || table.GetAge(number) < age) continue;
         catalog = object;

@@ -4,6 +4,7 @@
 #include "common/byteorder.h"
 #include "common/depthguard.h"
 #include "pdf/core/file.h"
+#include "pdf/core/securityhandler.h"
 
 #include <algorithm>
 #include <utility>
@@ -14,14 +15,19 @@ namespace {
 // Levels of containers and references together; a single value adds at most what the parser allows.
 constexpr int kDeepest = 500;
 
-// A crypt filter means nothing in a file without encryption, and most readers stop there. What the copied
-// data were encrypted with is undone when they are read.
-void DropCryptFilter(const CObjectPtr& stream, CFile& source) {
+// Most readers stop at a crypt filter that the file doesn't have. What the copied data were encrypted with is
+// undone when they are read.
+bool HasForeignCryptFilter(const CObjectPtr& stream, CFile& source, CFile& target) {
+    const StreamKind kind = GetStreamKind(stream);
+    const CSecurityHandler* handler = target.GetSecurityHandler();
+    return (kind == StreamKind::Identity && !(handler && handler->HasCryptFilters())) ||
+           (kind == StreamKind::Named && source.GetSecurityHandler());
+}
+
+// It is always the first one.
+void DropCryptFilter(const CObjectPtr& stream) {
     const CObjectPtr filters = stream["Filter"];
-    if (!(filters.IsArray() ? filters[0] : filters).IsName("Crypt")) return;
     const CObjectPtr parameters = stream["DecodeParms"];
-    const CObjectPtr name = (parameters.IsArray() ? parameters[0] : parameters)["Name"];
-    if (name && !name.IsName("Identity") && !name.IsName(source.GetEncrypt()["StmF"].GetName())) return;
     // New arrays: other streams may share the old ones.
     for (const auto& [key, old] : {std::pair("Filter", filters), std::pair("DecodeParms", parameters)}) {
         const CObjectPtr rest = Make<CArrayObject>();
@@ -136,7 +142,7 @@ void CObjectCopier::CopyValue(const CIndirectPtr& source, CObjectLock lock) {
     const CIndirectPtr target = lock.GetObject();
     target->SetValueObject(Traverse(source->GetValueObject()));
     target->SetStreamObject(Traverse(source->GetStreamObject()));
-    if (target.IsStream() && !m_target->GetSecurityHandler()) DropCryptFilter(target, *m_source);
+    if (target.IsStream() && HasForeignCryptFilter(target, *m_source, *m_target)) DropCryptFilter(target);
     lock.Release();
     source->Unload();
     if (m_store) target->Store();

@@ -56,7 +56,8 @@ void CXRefTable::SetFreeEntry(std::uint32_t number, std::uint32_t generation, st
     entry->position = section;
 }
 
-void CXRefTable::SetEntry(std::uint32_t number, std::uint32_t generation, std::int64_t position) {
+void CXRefTable::SetEntry(std::uint32_t number, std::uint32_t generation, std::int64_t position,
+                          std::int64_t section) {
     Entry* entry = GetEntryForWrite(number);
     if (!entry) return;
     const bool isMoved = entry->kind != Kind::Used || entry->position != position;
@@ -64,24 +65,27 @@ void CXRefTable::SetEntry(std::uint32_t number, std::uint32_t generation, std::i
     entry->kind = Kind::Used;
     entry->generation = generation;
     entry->position = position;
+    entry->section = section;
 }
 
-void CXRefTable::SetCompressedEntry(std::uint32_t number, std::uint32_t stream, std::uint32_t index) {
+void CXRefTable::SetCompressedEntry(std::uint32_t number, std::uint32_t stream, std::uint32_t index,
+                                    std::int64_t section) {
     Entry* entry = number != stream ? GetEntryForWrite(number) : nullptr;
     if (!entry) return;
     if (entry->object) entry->object->SetMoved(false);
     entry->kind = Kind::Compressed;
     entry->generation = 0;
     entry->position = 0;
+    entry->section = section;
     entry->streamNumber = stream;
     entry->streamIndex = index;
 }
 
 void CXRefTable::SetEntry(std::uint32_t number, const Entry& from) {
     if (from.kind == Kind::Compressed)
-        SetCompressedEntry(number, from.streamNumber, from.streamIndex);
+        SetCompressedEntry(number, from.streamNumber, from.streamIndex, from.section);
     else if (from.kind == Kind::Used)
-        SetEntry(number, from.generation, from.position);
+        SetEntry(number, from.generation, from.position, from.section);
     else if (from.kind == Kind::Free)
         SetFreeEntry(number, from.generation, from.position);
 }
@@ -98,12 +102,15 @@ void CXRefTable::SetPosition(std::uint32_t number, std::int64_t position) {
     if (!entry) return;
     entry->kind = Kind::Used;
     entry->position = position;
+    entry->section = kNoSection;
 }
 
 std::int64_t CXRefTable::GetAge(std::uint32_t number) const {
     const Entry& entry = GetEntry(number);
     if (entry.kind == Kind::Unknown) return kNoPosition;
-    return entry.kind == Kind::Compressed ? GetPosition(entry.streamNumber) : entry.position;
+    if (entry.kind == Kind::Free) return entry.position;
+    const Entry& place = entry.kind == Kind::Compressed ? GetEntry(entry.streamNumber) : entry;
+    return std::min({place.position, place.section, entry.section});
 }
 
 CIndirectPtr CXRefTable::GetObject(std::uint32_t number, std::uint32_t generation) {
@@ -184,9 +191,9 @@ void CXRefTable::EnterRow(std::uint32_t number, const std::array<std::uint64_t, 
         // Those of numbers that no older section knows say nothing, but could fill the memory.
         if (number == 0 || GetEntry(number).kind != Kind::Unknown) SetFreeEntry(number, third, section);
     } else if (fields[0] == 1 && fields[1] <= std::numeric_limits<std::int64_t>::max()) {
-        SetEntry(number, third, static_cast<std::int64_t>(fields[1]));
+        SetEntry(number, third, static_cast<std::int64_t>(fields[1]), section);
     } else if (fields[0] == 2 && fields[1] <= kLargestNumber) {
-        SetCompressedEntry(number, static_cast<std::uint32_t>(fields[1]), third);
+        SetCompressedEntry(number, static_cast<std::uint32_t>(fields[1]), third, section);
     } else {
         BSE::Trace(BSE::TraceSeverity::Error, kComponent, "Invalid object type %d", fields[0]);
     }

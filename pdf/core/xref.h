@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <limits>
 #include <memory>
 #include <vector>
 
@@ -20,12 +21,15 @@ class CXRefTable {
 public:
     static constexpr std::uint32_t kLargestNumber = 9'999'999;
     static constexpr std::int64_t kNoPosition = -1;
+    // For what nobody but the object itself tells.
+    static constexpr std::int64_t kNoSection = std::numeric_limits<std::int64_t>::max();
     enum class Kind : std::uint8_t { Unknown, Free, Used, Compressed };
 
     struct Entry {
         // Used: where the object's header stands, kNoPosition for one in memory. Free: the position of the
         // section that says so, which tells whether an object found elsewhere is newer.
         std::int64_t position = 0;
+        std::int64_t section = kNoSection; // the one that gave the row
         std::uint32_t generation = 0;
         std::uint32_t streamNumber = 0; // Compressed: the object stream, and the place in it
         std::uint32_t streamIndex = 0;
@@ -49,15 +53,18 @@ public:
 
     void SetFreeEntry(std::uint32_t number, std::uint32_t generation, std::int64_t section);
     // Both let go of a value that was read from another place.
-    void SetEntry(std::uint32_t number, std::uint32_t generation, std::int64_t position);
-    void SetCompressedEntry(std::uint32_t number, std::uint32_t stream, std::uint32_t index);
+    void SetEntry(std::uint32_t number, std::uint32_t generation, std::int64_t position,
+                  std::int64_t section = kNoSection);
+    void SetCompressedEntry(std::uint32_t number, std::uint32_t stream, std::uint32_t index,
+                            std::int64_t section = kNoSection);
     // Takes over where `from` says the object is.
     void SetEntry(std::uint32_t number, const Entry& from);
     void DeleteEntry(std::uint32_t number);
 
     [[nodiscard]] std::int64_t GetPosition(std::uint32_t number) const { return GetEntry(number).position; }
     void SetPosition(std::uint32_t number, std::int64_t position);
-    // Where in the file the entry's word on the object stands. Of two the later one holds.
+    // Where in the file the entry's word on the object stands. Of two the later one holds. A row is never
+    // newer than its section, however far its position may be off.
     [[nodiscard]] std::int64_t GetAge(std::uint32_t number) const;
 
     // Empty for free and unknown numbers. A wrong generation only draws a notice.

@@ -10,8 +10,16 @@ namespace {
 // A page may stand in the tree more than once; a small file must not have millions of pages that way.
 constexpr std::size_t kMostRepeats = 10'000;
 
+// Some pages call themselves nodes.
 bool IsNode(const CObjectPtr& object) {
-    return object["Kids"] || object["Type"].IsName("Pages");
+    return object["Kids"] || (object["Type"].IsName("Pages") && !object["Contents"]);
+}
+
+// The single page of a document may stand in the place of its tree.
+bool IsNodeOrPage(const CObjectPtr& object) {
+    const CObjectPtr type = object["Type"];
+    const bool mayBePage = !type || type.IsName("Page") || type.IsName("Pages");
+    return IsNode(object) || (object.IsDictionary() && !object.IsStream() && mayBePage);
 }
 
 // Some files have one kid in the place of the array.
@@ -82,7 +90,9 @@ void CBTree::Walk() {
         path.push_back({object, GetKids(object)});
         m_hasDeadEnds |= !path.back().kids.IsArray();
     };
-    enter(m_file.GetRoot()["Pages"]);
+    const CObjectPtr root = m_file.GetRoot()["Pages"];
+    m_hasDeadEnds = !IsNodeOrPage(root);
+    if (!m_hasDeadEnds) enter(root);
     while (!path.empty() && m_pages.size() < mostPages) {
         Visit& visit = path.back();
         if (visit.next < visit.kids.GetSize())
@@ -90,7 +100,7 @@ void CBTree::Walk() {
         else
             path.pop_back();
     }
-    if (m_pages.empty() && !m_file.GetRoot()["Pages"]["Kids"].IsArray()) FindLostPages();
+    if (m_pages.empty() && !root["Kids"].IsArray()) FindLostPages();
 }
 
 // Pages that inherit them would each get a copy of their own.

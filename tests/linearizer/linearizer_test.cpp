@@ -262,9 +262,21 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         SpellStream("/Type/ObjStm/N 1/First 4",
                     "2 0 <</Type/Pages/Count 4/Kids[3 0 R 4 0 R]/Resources 17 0 R/MediaBox[0 0 300 200]>>") +
         "\nendobj\n";
+    const auto pack = [&](const std::string& filter) {
+        std::string digits;
+        for (const char byte : std::string_view("2 0 <</Type/Pages/Count 4/Kids[3 0 R 4 0 R]/Resources 17 0 R"
+                                                "/MediaBox[0 0 300 200]>>")) {
+            digits += "0123456789ABCDEF"[byte >> 4];
+            digits += "0123456789ABCDEF"[byte & 15];
+        }
+        return replace("\n2 0 obj", "\n40 0 obj").substr(0, whole.find("xref\n")) + "\n41 0 obj\n" +
+               SpellStream("/Type/ObjStm/N 42 0 R/First 43 0 R/Filter " + filter, digits) +
+               "\nendobj\n42 0 obj\n1\nendobj\n43 0 obj\n4\nendobj\n44 0 obj\n/AHx\nendobj\n";
+    };
     const std::pair<const char*, std::string> cases[] = {
         {"encrypted object streams without cross-references", packed.substr(0, packed.rfind("startxref"))},
         {"an object stream that replaces an older one", updated},
+        {"an object stream described in other objects", pack("[44 0 R]")},
         {"rubbish in front", std::string(600, 'x') + whole},
         {"moved by an editor", replace("%PDF-1.7\n", "%PDF-1.7\r\n%more\r\n")},
         {"no cross-references", whole.substr(0, whole.find("xref\n"))},
@@ -284,6 +296,8 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         EXPECT_EQ(GetOutput("pdftotext " + GetPath("output.pdf") + " -"), text) << damage;
         EXPECT_EQ(Execute("qpdf --check " + GetPath("output.pdf")), 0) << damage;
     }
+
+    EXPECT_FALSE(Linearize(Write("input.pdf", pack("99 0 R")), GetPath("output.pdf"))) << "a lost filter";
 
     const std::string titled = replace("/Info 21 0 R", "/Info<</Title(Plain)>>");
     ASSERT_TRUE(Linearize(Write("input.pdf", titled), GetPath("output.pdf")));

@@ -5,6 +5,8 @@
 #include "base/streams/filestream.h"
 #include "base/trace.h"
 #include "base/unicode.h"
+#include "linearizer/linearizer.h"
+#include "pdf/core/generator.h"
 #include "pdf/core/traverser.h"
 #include "tests/errorrecorder.h"
 #include "tests/pdf/core/memoryfile.h"
@@ -224,11 +226,12 @@ TEST(Encryption, ChecksTheDictionary) {
         {"/Filter/Standard/V 1/R 2" + values, PDF_E_PASSWORD},
         {"/Filter/Standard/V 2/R 3/Length 128" + values, PDF_E_PASSWORD},
         {"/Filter/Standard/V 2/R 3/Length 16" + values, PDF_E_PASSWORD},
-        {"/Filter/Standard/V 2/R 3/Length 256" + values, PDF_E_UNKSECHANDLER},
-        {"/Filter/Standard/V 2/R 3/Length -8" + values, PDF_E_UNKSECHANDLER},
+        {"/Filter/Standard/V 2/R 3/Length 256" + values, PDF_E_PASSWORD},
+        {"/Filter/Standard/V 2/R 3/Length -8" + values, PDF_E_PASSWORD},
         {"/Filter/Standard/V 3/R 3" + values, PDF_E_UNKSECHANDLER},
         {"/Filter/Standard/V 4/R 4/StmF/A/StrF/A" + aes + values, PDF_E_PASSWORD},
-        {"/Filter/Standard/V 4/R 4/StmF/A/StrF/Identity" + aes + values, PDF_E_UNKSECHANDLER},
+        {"/Filter/Standard/V 4/R 4/StmF/A/StrF/Identity" + aes + values, PDF_E_PASSWORD},
+        {"/Filter/Standard/V 4/R 4/StmF/A/StrF/B" + aes + values, PDF_E_UNKSECHANDLER},
         {"/Filter/Standard/V 5/R 4/StmF/B/StrF/B" + aes + values, PDF_E_UNKSECHANDLER},
         {"/Filter/Standard/V 5/R 6/StmF/B/StrF/B" + aes + values, PDF_E_UNKSECHANDLER},
         {"/Filter/Standard/V 5/R 6/StmF/B/StrF/B" + aes + values + keys, PDF_E_PASSWORD},
@@ -282,6 +285,68 @@ TEST(Encryption, LeavesDataUnderIdentityAlone) {
     CFile file;
     ASSERT_TRUE(file.Open(memory) && file.Authenticate(CTextString("u")));
     EXPECT_EQ(ReadText(file.GetRoot()["Plain"].GetDecodedStream()), kMetadata);
+}
+
+// Files may leave some of their data plain, and say all that through references. What is encrypted with
+// something that isn't there must not pass for plain.
+TEST(Encryption, CoversWhatCryptFiltersName) {
+    const std::string filters = "/CF<</F<</CFM/AESV2>>>>";
+    const struct {
+        std::string entries;       // of the Encrypt dictionary
+        std::string streamEntries; // of the page's content
+        std::string encrypted;     // strings, content, attachments
+        bool isOpen = true;
+    } cases[] = {
+        {filters + "/StmF/F/StrF/F", "", "sca"},
+        {filters + "/StrF/F", "", "s"},
+        {filters + "/StmF/F", "", "ca"},
+        {filters + "/EFF/F", "", "a"},
+        {filters + "/StmF/F/StrF/F/EFF/Identity", "", "sc"},
+        {filters + "/StrF/F", "/Filter 10 0 R/DecodeParms[<</Name 9 0 R>>]", "sc"},
+        {"/CF 7 0 R/StmF 9 0 R/StrF 9 0 R", "", "sca"},
+        {filters + "/StmF/Other/StrF/F", "", "sca", false},
+        {filters + "/StmF 99 0 R/StrF/F", "", "sca", false},
+        {"/CF<</F<</CFM 99 0 R>>>>/StmF/F/StrF/F", "", "sca", false},
+    };
+    BSE::PasswordProtection protection;
+    protection.revision = 4;
+    protection.keyLength = 16;
+    protection.permissions = -4;
+    protection.fileId = "a";
+    BSE::FileKey key;
+    protection.Protect("user", "owner", key);
+    for (const auto& c : cases) {
+        const auto store = [&](std::uint32_t number, char kind, std::string_view plain) {
+            if (c.encrypted.find(kind) == c.encrypted.npos) return std::string(plain);
+            BSE::CAESCryptAlgorithm cipher;
+            cipher.InitEncrypt({key.data(), 16}, number, 0);
+            return BSE::EncryptBytes(cipher, plain);
+        };
+        const std::string text = SpellFile(
+            {"<</Type/Catalog/Pages 2 0 R/File 5 0 R/Title" + FormatString(store(1, 's', "title")) + ">>",
+             "<</Type/Pages/Count 1/Kids[3 0 R]>>",
+             "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>",
+             SpellStream(c.streamEntries, store(4, 'c', "0 0 9 9 re f")),
+             SpellStream("/Type/EmbeddedFile", store(5, 'a', "attached")),
+             "<</Filter/Standard/V 4/R 4/P -4/O" + FormatString(protection.ownerValue) + "/U" +
+                 FormatString(protection.userValue) + c.entries + ">>",
+             "<</F 8 0 R>>", "<</CFM/AESV2>>", "/F", "[/Crypt]"},
+            "/Encrypt 6 0 R/ID[(a)(a)]");
+        const auto describe = [](const CMemory& memory) {
+            CFile file;
+            if (!file.Open(memory) || !file.Authenticate(CTextString("user"))) return std::string("refused");
+            const CObjectPtr root = file.GetRoot();
+            return std::string(root["Title"].GetString().GetBytes()) + '|' +
+                   ReadText(root["Pages"]["Kids"][0]["Contents"].GetDecodedStream()) + '|' +
+                   ReadText(root["File"].GetDecodedStream());
+        };
+        const std::string expected = c.isOpen ? "title|0 0 9 9 re f|attached" : "refused";
+        EXPECT_EQ(describe(MakeMemory(text)), expected) << c.entries;
+        const auto linearized = BSE::MakeObject<BSE::CMemoryStream>();
+        const std::span input(reinterpret_cast<const unsigned char*>(text.data()), text.size());
+        EXPECT_EQ(PDL::LinearizeStream(input, "user", linearized, {}, nullptr), c.isOpen) << c.entries;
+        EXPECT_EQ(c.isOpen ? describe(linearized) : "refused", expected) << c.entries;
+    }
 }
 
 TEST(Encryption, NeverReachesTheTrace) {

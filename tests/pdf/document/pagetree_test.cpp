@@ -97,6 +97,10 @@ TEST(PageTree, FindsThePagesOfDamagedTrees) {
          {1}},
         {"one kid in place of the array", {"<</Type/Pages/Kids 3 0 R>>", "<</N 1>>"}, {1}},
         {"pages inside the node", {"<</Type/Pages/Kids[<</N 1>> <</N 2>>]>>"}, {1, 2}},
+        {"a font in place of the tree", {"<</Type/Font>>", "<</Type/Page/N 1>>"}, {1}},
+        {"a page that calls itself a node",
+         {"<</Type/Pages/Kids[3 0 R]>>", "<</Type/Pages/N 1/Contents[]>>"},
+         {1}},
         {"no tree", {"(lost)", "<</Type/Page/N 1>>", "<</Type/Page/N 2>>"}, {1, 2}},
     };
     for (const Case& c : cases) {
