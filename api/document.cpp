@@ -103,3 +103,7 @@ const CByteBuffer* KalvexGetPdf(KalvexHandle handle) {
 uint32_t KalvexGetErrorCode(KalvexHandle handle) {
     return handle ? handle->GetLastCode() : std::uint32_t{PDF_E_FATAL};
 }
+
+const char* KalvexGetErrorTextA(KalvexHandle handle) {
+    return Call(handle, [](CAPIHandle& api) { return api.DescribeLastReport(); });
+}

@@ -3,6 +3,7 @@
 #include "base/errorcodes.h"
 #include "base/streams/memory.h"
 #include "base/streams/outputfile.h"
+#include "base/unicode.h"
 
 #include <cstdlib>
 #include <new>
@@ -65,6 +66,16 @@ const CByteBuffer* CAPIHandle::TakeDocument() {
     m_buffer.Read(*m_savedDocument);
     m_savedDocument.Reset();
     return m_buffer.GetRecord();
+}
+
+const char* CAPIHandle::DescribeLastReport() {
+    BSE::IError* const error = GetLastCode() != 0 ? GetLastError() : nullptr;
+    if (!error) return nullptr;
+    std::u16string text = error->GetMessage(); // marks the properties that it shows
+    for (const auto& property : error->GetProperties().GetAll())
+        if (!property.used) text += u" " + BSE::ToUtf16(property.name) + u": " + property.GetText() + u".";
+    m_description = BSE::ToUtf8(text);
+    return m_description.c_str();
 }
 
 void CAPIHandle::ReportException() noexcept {

@@ -5,6 +5,7 @@
 #include "base/errorhandlers.h"
 #include "optimizer/optimizer.h"
 
+#include <string>
 #include <string_view>
 #include <type_traits>
 
@@ -27,7 +28,7 @@ private:
 // Used by one thread at a time. Its operations may throw: only Call lets a host near them.
 struct CAPIHandle final : BSE::CAPIErrorHandler {
 public:
-    CAPIHandle() : m_optimizer(this) { SetReportLevel(BSE::ReportLevel::RecordOnly); }
+    CAPIHandle() : m_optimizer(this) { SetReportLevel(BSE::ReportLevel::Everything); }
 
     [[nodiscard]] PDF::COptimizer& GetOptimizer() { return m_optimizer; }
     [[nodiscard]] PDF::COptions& GetOptions() { return m_optimizer.GetOptions(); }
@@ -39,12 +40,15 @@ public:
     bool SaveInMemory();
     [[nodiscard]] const CByteBuffer* TakeDocument();
 
+    // Null when nothing was reported. Valid until the next call.
+    [[nodiscard]] const char* DescribeLastReport();
     void ReportException() noexcept;
 
 private:
     PDF::COptimizer m_optimizer;
     BSE::CByteStreamPtr m_savedDocument; // until the host fetches it
     CHostBuffer m_buffer;
+    std::string m_description;
 };
 
 // Runs an operation for a host. Whatever is thrown ends here, as a code on the handle and an answer of 0.

@@ -73,13 +73,6 @@ static const Resolution resolutions[] = {
     ACCESSORS(MrcLayerResolutionDPI, "of the layers of scans"),
 };
 
-static const struct {
-    uint32_t code;
-    const char* text;
-} messages[] = {
-#include <kalvexmessages.inc>
-};
-
 #define COUNT(table) (sizeof(table) / sizeof *(table))
 
 /* What isn't an option of the handle but an argument of opening and saving. */
@@ -220,27 +213,10 @@ static void PrintSizes(long long before, long long after) {
         fputs(", the same size\n", stderr);
 }
 
-/* A host learns the code alone, not what belongs into a field such as %name%. */
-static void PrintText(const char* text) {
-    while (*text) {
-        const size_t length = strspn(text + 1, "abcdefghijklmnopqrstuvwxyz0123456789");
-        if (*text == '%' && length > 0 && text[1 + length] == '%') {
-            fputs("...", stderr);
-            text += length + 2;
-        } else {
-            fputc(*text++, stderr);
-        }
-    }
-}
-
-static void PrintError(const char* what, uint32_t code) {
-    const char* text = "";
-    size_t i;
-    for (i = 0; i < COUNT(messages); ++i)
-        if (messages[i].code == code) text = messages[i].text;
-    fprintf(stderr, "optimize: %s: 0x%08X ", what, (unsigned)code);
-    PrintText(text);
-    fputc('\n', stderr);
+static void PrintError(const char* what, KalvexHandle handle) {
+    const char* const text = KalvexGetErrorTextA(handle);
+    fprintf(stderr, "optimize: %s: 0x%08X %s\n", what, (unsigned)KalvexGetErrorCode(handle),
+            text ? text : "");
 }
 
 static int Optimize(KalvexHandle handle, const char* in, const char* out, const Access* access) {
@@ -254,7 +230,7 @@ static int Optimize(KalvexHandle handle, const char* in, const char* out, const 
     free(wideIn);
     free(wideOut);
     /* After a save an error tells that something that was asked for couldn't be done; the file is sound. */
-    if (!isSaved || code >> 31) PrintError(isOpen ? out : in, code);
+    if (!isSaved || code >> 31) PrintError(isOpen ? out : in, handle);
     if (isSaved) PrintSizes(before, GetSize(out));
     return isSaved;
 }

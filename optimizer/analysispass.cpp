@@ -128,7 +128,8 @@ bool CAnalysisPass::CompleteAppearance(CAnnotation& annotation) {
         message = "Unable to create appearance stream for Widget annotation of type %s, obj Nr %d.";
         kind = widget.GetInheritableAttribute("FT").GetName();
         if (widget.GetFieldType() == FieldType::Signature) return true;
-        isOutdated |= widget.HasVariableText() && m_document.GetAcroForm()["NeedAppearances"].GetBoolean();
+        isOutdated |= widget.HasVariableText() && m_document.GetAcroForm()["NeedAppearances"].GetBoolean() &&
+                      !IsCurrent(widget);
     }
     if (!isOutdated || annotation.IsPopup() || CreateAppearance(annotation)) return true;
     BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", message, kind, annotation.GetObject().GetObjNumber());
@@ -136,12 +137,26 @@ bool CAnalysisPass::CompleteAppearance(CAnnotation& annotation) {
     return false;
 }
 
+// The form says that appearances may be older than the values. Many widgets may share one.
+bool CAnalysisPass::IsCurrent(const CWidgetAnnotation& widget) {
+    const CObjectPtr appearance = widget.GetAppearanceStream();
+    if (!appearance || !TakeSharedSize(widget)) return false;
+    const auto [text, isNew] = m_shownTexts.try_emplace(appearance.GetObjNumber());
+    if (isNew) text->second = widget.ReadAppearance();
+    return widget.IsValueShownBy(text->second);
+}
+
 // A small file can have thousands of widgets for one field with a huge value. No real form comes near this.
-bool CAnalysisPass::CreateAppearance(CAnnotation& annotation) {
+bool CAnalysisPass::TakeSharedSize(const CWidgetAnnotation& widget) {
     constexpr std::size_t kMost = 20'000'000;
-    if (annotation.IsWidget() && m_drawnAgain <= kMost)
-        m_drawnAgain += static_cast<const CWidgetAnnotation&>(annotation).GetSharedSize();
-    return !(annotation.IsWidget() && m_drawnAgain > kMost) && annotation.CreateAppearance();
+    if (m_drawnAgain <= kMost) m_drawnAgain += widget.GetSharedSize();
+    return m_drawnAgain <= kMost;
+}
+
+bool CAnalysisPass::CreateAppearance(CAnnotation& annotation) {
+    if (annotation.IsWidget() && !TakeSharedSize(static_cast<const CWidgetAnnotation&>(annotation)))
+        return false;
+    return annotation.CreateAppearance();
 }
 
 void CAnalysisPass::AnalyzeAppearance(const CAnnotation& annotation, const CObjectPtr& appearance,

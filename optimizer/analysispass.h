@@ -4,12 +4,15 @@
 #include "optimizer/contentanalyzer.h"
 #include "optimizer/options.h"
 
+#include <map>
 #include <optional>
 #include <set>
+#include <string>
 
 namespace PDF {
 
 class CAnnotation;
+class CWidgetAnnotation;
 
 // What an analysis is made for.
 struct CAnalysisPurpose {
@@ -40,6 +43,8 @@ private:
     [[nodiscard]] bool IsFlattened(const CAnnotation& annotation) const;
     // False, and reported, when nothing can draw it.
     [[nodiscard]] bool CompleteAppearance(CAnnotation& annotation);
+    [[nodiscard]] bool IsCurrent(const CWidgetAnnotation& widget);
+    [[nodiscard]] bool TakeSharedSize(const CWidgetAnnotation& widget);
     [[nodiscard]] bool CreateAppearance(CAnnotation& annotation);
     void AnalyzeAppearance(const CAnnotation& annotation, const CObjectPtr& appearance,
                            const CContentPlace& place);
@@ -53,6 +58,7 @@ private:
     CContentAnalysis m_content;
     // By number, and whether their text may change.
     std::set<std::pair<std::uint32_t, bool>> m_doneAppearances;
+    std::map<std::uint32_t, std::u16string> m_shownTexts; // of fields' appearances, by object number
     std::size_t m_drawnAgain = 0; // of the values of fields, see CWidgetAnnotation::GetSharedSize
 };
 

@@ -2,6 +2,7 @@
 
 #include "base/errorcodes.h"
 #include "base/trace.h"
+#include "common/depthguard.h"
 #include "pdf/core/error.h"
 #include "pdf/core/streamobject.h"
 #include "pdf/document/treecopiers.h"
@@ -20,8 +21,8 @@ struct CPart {
     std::uint32_t strip;
 };
 constexpr CPart kCatalogParts[] = {
-    {"OutputIntents", eStripOutputIntents}, {"PieceInfo", eStripPieceInfo}, {"SpiderInfo", eStripSpider},
-    {"StructTreeRoot", eStripStructTree},   {"Threads", eStripThreads},
+    {"MarkInfo", eStripStructTree}, {"OutputIntents", eStripOutputIntents}, {"PieceInfo", eStripPieceInfo},
+    {"SpiderInfo", eStripSpider},   {"StructTreeRoot", eStripStructTree},   {"Threads", eStripThreads},
 };
 constexpr CPart kPageParts[] = {{"B", eStripThreads}, {"PieceInfo", eStripPieceInfo}, {"Thumb", eStripThumb}};
 constexpr CPart kPartsAnywhere[] = {{"Alternates", eStripAlternates}, {"Metadata", eStripMetadata}};
@@ -54,25 +55,36 @@ bool HoldsChosenKeys(std::string_view key) {
     return std::ranges::binary_search(keys, key);
 }
 
-// Go-to actions may name an element of the structure beside the place on the page (ISO 32000-2, 12.6.4.2).
-bool IsStructureDestination(const CObjectPtr& dictionary, std::string_view key) {
-    return key == "SD" && dictionary["S"].IsName("GoTo");
+// Items of outlines may name an element of the structure, and go-to actions as well, beside the place on the
+// page (ISO 32000-2, 12.3.3 and 12.6.4.2).
+bool LeadsToStructure(const CObjectPtr& dictionary, std::string_view key) {
+    return key == "SE" || (key == "SD" && dictionary["S"].IsName("GoTo"));
 }
 
-// Outlines without the links into a structure tree that isn't there: they would drag it along.
-class COptOutlinesCopier final : public CTreeCopier {
+} // namespace
+
+// Outlines, threads and the structure tree have copiers that link them. What these refer to is copied as the
+// pass copies everything.
+template <typename Copier>
+class CCopyPass::CBranchCopier : public Copier {
 public:
-    using CTreeCopier::CTreeCopier;
+    explicit CBranchCopier(CCopyPass& pass) : Copier(pass.GetSource(), pass.GetTarget()), m_pass(pass) {}
 
 private:
     CObjectPtr DictEntry(const CObjectPtr& dictionary, std::string_view key,
                          const CObjectPtr& value) override {
-        if (key == "SE" || IsStructureDestination(dictionary, key)) return {};
-        return CTreeCopier::DictEntry(dictionary, key, value);
+        return m_pass.DictEntry(dictionary, key, value);
     }
+
+    CCopyPass& m_pass;
 };
 
-} // namespace
+// Elements of the structure keep none of their references to annotations that are gone.
+CObjectPtr CCopyPass::Traverse(const CObjectPtr& object) {
+    const bool isNew = !object.IsIndirect() ||
+                       !GetTarget().GetCopyMap().FindMappedObject(object.GetFile(), object.GetObjNumber());
+    return isNew && IsGone(object["Obj"]) ? m_gone : CDocumentCopier::Traverse(object);
+}
 
 // Other copiers find the one copy under the number of each duplicate.
 //
@@ -97,6 +109,15 @@ CObjectPtr CCopyPass::Array(const CObjectPtr& array) {
     for (int i = copy.GetSize(); m_gone && i-- > 0;)
         if (copy[i] == m_gone) copy.Delete(i);
     return copy;
+}
+
+bool CCopyPass::IsGone(const CObjectPtr& object) const {
+    return m_gone && object.IsIndirect() &&
+           GetTarget().GetCopyMap().FindMappedObject(object.GetFile(), object.GetObjNumber()) == m_gone;
+}
+
+void CCopyPass::SetGone(const CObjectPtr& object) const {
+    GetTarget().GetCopyMap().SetMappedNumber(&GetSource(), object.GetObjNumber(), m_gone.GetObjNumber());
 }
 
 CObjectPtr CCopyPass::Dictionary(const CObjectPtr& dictionary) {
@@ -125,6 +146,7 @@ bool CCopyPass::CopyInfo() {
         return true;
     }
     if (!CDocumentCopier::CopyInfo()) return false;
+    if (IsStripped(eStripStructTree)) GetOutput().GetMetadata().DropAccessibilityClaim();
     GetOutput().GetMetadata().AddHistoryEvent("optimized");
     return true;
 }
@@ -137,17 +159,44 @@ bool CCopyPass::CopyPage(int number) {
     return CDocumentCopier::CopyPage(number);
 }
 
-// What refers to an annotation that goes, on any page, must not bring it along.
+// What refers to an annotation or a field that goes, on any page, must not bring it along.
 void CCopyPass::PreparePages() {
     m_gone = GetTarget().NewObject();
+    CFieldWalk walk;
     for (int number = 1; number <= GetInput().GetPageCount(); ++number) {
-        m_content.AddPage(GetInput().GetPage(number));
+        const CPage page = GetInput().GetPage(number);
+        m_content.AddPage(page);
         const CPageAnnotations annotations = SortAnnotations(number);
-        for (const CObjectPtr& annotation : annotations.gone)
-            if (const std::uint32_t old = annotation.GetObjNumber())
-                GetTarget().GetCopyMap().SetMappedNumber(&GetSource(), old, m_gone.GetObjNumber());
+        for (const CObjectPtr& annotation : annotations.gone) SetGone(annotation);
+        for (const int i : annotations.kept)
+            walk.liveWidgets.insert(page.GetObject()["Annots"][i].GetObjNumber());
         for (int i = 0; i < annotations.signatures; ++i) BSE::ReportError(m_errors, PDF_OPT_W_RMSIGANNOT);
     }
+    const CObjectPtr fields = GetInput().GetAcroForm()["Fields"];
+    for (int i = 0; i < fields.GetSize(); ++i)
+        if (SortField(fields[i], {}, {}, walk)) m_keptFields.push_back(i);
+}
+
+// False when the field goes: it is signed, or nothing below it stays. A stripped form lives on in the widgets
+// that couldn't become part of their page.
+bool CCopyPass::SortField(const CObjectPtr& field, CObjectPtr type, CObjectPtr value, CFieldWalk& walk) {
+    constexpr int kDeepest = 100;
+    const common::DepthGuard level(walk.depth, kDeepest);
+    const std::uint32_t number = field.GetObjNumber();
+    if (!level.Ok() || (number != 0 && !walk.seen.insert(number).second)) return !IsGone(field);
+    if (const CObjectPtr own = field["FT"]) type = own;
+    if (const CObjectPtr own = field["V"]) value = own;
+    bool isKept = false;
+    const CObjectPtr kids = field["Kids"];
+    for (const CObjectPtr& kid : Elements(kids)) isKept |= SortField(kid, type, value, walk);
+    if (kids.GetSize() == 0) {
+        const bool isSigned = type.IsName("Sig") && value.IsDictionary();
+        m_hasSignatures |= isSigned;
+        isKept =
+            !IsGone(field) && !isSigned && (!IsStripped(eStripForms) || walk.liveWidgets.contains(number));
+    }
+    if (!isKept) SetGone(field);
+    return isKept;
 }
 
 CPageAnnotations CCopyPass::SortAnnotations(int number) const {
@@ -174,6 +223,7 @@ void CCopyPass::CopyPageContent(const CObjectPtr& source, const CObjectPtr& page
 }
 
 bool CCopyPass::CopyCatalog() {
+    if (!m_gone) PreparePages(); // there are none
     if (!CDocumentCopier::CopyCatalog()) return false;
     m_content.Finish();
     return true;
@@ -184,47 +234,37 @@ bool CCopyPass::IsLeftOut(const CObjectPtr& dictionary, std::string_view key) co
     const std::uint32_t strip = m_options.strip;
     if (strip == 0) return false;
     return PDF::IsStripped(kPartsAnywhere, key, strip) ||
-           (IsStripped(eStripStructTree) && IsStructureDestination(dictionary, key)) ||
+           (IsStripped(eStripStructTree) && LeadsToStructure(dictionary, key)) ||
            (PDF::IsStripped(kPageParts, key, strip) &&
             (dictionary == m_page || dictionary["Type"].IsName("Page")));
 }
 
 void CCopyPass::CopyCatalogEntry(std::string_view key, const CObjectPtr& value) {
-    // Perms vouches for the document as it was.
-    if (key == "Perms" || PDF::IsStripped(kCatalogParts, key, m_options.strip)) return;
+    // These vouch for the document as it was.
+    if (key == "Perms" || key == "DSS" || PDF::IsStripped(kCatalogParts, key, m_options.strip)) return;
     const CObjectPtr& catalog = GetOutput().GetCatalog();
     if (key == "AcroForm")
         catalog.AddEntry(key, CopyForm(value));
     else if (key == "Threads")
         catalog.AddEntry(key, CopyThreads(value));
-    else if (key == "Outlines" && IsStripped(eStripStructTree))
-        catalog.AddEntry(key, COptOutlinesCopier(GetSource(), GetTarget()).CopyTree(value));
+    else if (key == "Outlines")
+        catalog.AddEntry(key, CBranchCopier<CTreeCopier>(*this).CopyTree(value));
+    else if (key == "StructTreeRoot")
+        catalog.AddEntry(key, CBranchCopier<CStructTreeCopier>(*this).Copy(value));
     else
         CDocumentCopier::CopyCatalogEntry(key, value);
 }
 
-// A stripped form lives on in the widgets that couldn't become part of their page.
-bool CCopyPass::IsFieldKept(const CObjectPtr& field) const {
-    const CObjectPtr copy = GetTarget().GetCopyMap().FindMappedObject(field.GetFile(), field.GetObjNumber());
-    if (copy && copy == m_gone) return false;
-    return IsStripped(eStripForms) ? copy != nullptr : !IsSignedField(field);
-}
-
-// Without the fields that were signed. A form may also live in its XFA entry alone.
+// A form may also live in its XFA entry alone.
 CObjectPtr CCopyPass::CopyForm(const CObjectPtr& form) {
     const bool isStripped = IsStripped(eStripForms);
-    const CObjectPtr fields = form["Fields"];
-    const CObjectPtr kept = Make<CArrayObject>();
-    bool hasSignatures = false;
-    for (int i = 0; i < fields.GetSize(); ++i) {
-        const CObjectPtr field = fields[i];
-        if (IsFieldKept(field)) kept.Add(ArrElement(fields, i, field));
-        hasSignatures |= IsSignedField(field);
-    }
-    if (kept.GetSize() == 0 && (isStripped || !form["XFA"])) {
-        if (hasSignatures && !isStripped) BSE::ReportError(m_errors, PDF_OPT_W_RMSIGANNOT);
+    if (m_keptFields.empty() && (isStripped || !form["XFA"])) {
+        if (m_hasSignatures && !isStripped) BSE::ReportError(m_errors, PDF_OPT_W_RMSIGANNOT);
         return {};
     }
+    const CObjectPtr fields = form["Fields"];
+    const CObjectPtr kept = Make<CArrayObject>();
+    for (const int i : m_keptFields) kept.Add(ArrElement(fields, i, fields[i]));
     const CObjectPtr copy = Make<CDictionaryObject>();
     for (const auto& [key, value] : Entries(form)) {
         if (key == "Fields")
@@ -238,7 +278,7 @@ CObjectPtr CCopyPass::CopyForm(const CObjectPtr& form) {
 CObjectPtr CCopyPass::CopyThreads(const CObjectPtr& threads) {
     const CObjectPtr copy = Make<CArrayObject>();
     for (const CObjectPtr& thread : Elements(threads))
-        copy.Add(CListCopier(GetSource(), GetTarget()).CopyThread(thread));
+        copy.Add(CBranchCopier<CListCopier>(*this).CopyThread(thread));
     return copy;
 }
 

@@ -10,6 +10,8 @@
 #include "pdf/document/documentcopier.h"
 
 #include <string_view>
+#include <unordered_set>
+#include <vector>
 
 namespace PDF {
 
@@ -25,6 +27,15 @@ public:
           m_content(input, output, *this, options, analysis, m_images, redundantObjects) {}
 
 private:
+    template <typename Copier>
+    class CBranchCopier;
+    struct CFieldWalk {
+        std::unordered_set<std::uint32_t> liveWidgets;
+        std::unordered_set<std::uint32_t> seen;
+        int depth = 0;
+    };
+
+    CObjectPtr Traverse(const CObjectPtr& object) override;
     CObjectPtr Indirect(const CObjectPtr& object) override;
     CObjectPtr Array(const CObjectPtr& array) override;
     CObjectPtr Dictionary(const CObjectPtr& dictionary) override;
@@ -38,10 +49,12 @@ private:
 
     [[nodiscard]] bool IsStripped(std::uint32_t parts) const { return (m_options.strip & parts) != 0; }
     [[nodiscard]] bool IsLeftOut(const CObjectPtr& dictionary, std::string_view key) const;
+    [[nodiscard]] bool IsGone(const CObjectPtr& object) const;
+    void SetGone(const CObjectPtr& object) const;
     void PreparePages();
+    bool SortField(const CObjectPtr& field, CObjectPtr type, CObjectPtr value, CFieldWalk& walk);
     [[nodiscard]] CPageAnnotations SortAnnotations(int number) const;
     [[nodiscard]] CObjectPtr CopyAnnotations(const CObjectPtr& annotations);
-    [[nodiscard]] bool IsFieldKept(const CObjectPtr& field) const;
     [[nodiscard]] CObjectPtr CopyForm(const CObjectPtr& form);
     [[nodiscard]] CObjectPtr CopyThreads(const CObjectPtr& threads);
 
@@ -55,7 +68,9 @@ private:
     int m_pageNumber = 0;
     CObjectPtr m_page;
     CPageAnnotations m_annotations;
-    CObjectPtr m_gone; // null, as an object of the output: what stands for annotations that are gone
+    CObjectPtr m_gone; // null, as an object of the output: stands for annotations and fields that are gone
+    std::vector<int> m_keptFields; // their places in the form's array
+    bool m_hasSignatures = false;
     bool m_isInAppearance = false;
     // The document has chosen the keys of the dictionary being copied; of the next one that is met.
     bool m_hasChosenKeys = false;

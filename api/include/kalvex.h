@@ -90,6 +90,9 @@ KALVEX_API const CByteBuffer* KalvexGetPdf(KalvexHandle handle);
  * the files of its images, couldn't be done. kalvexmessages.inc has the texts, whose fields, such as %name%,
  * stay open. Without a handle it is PDF_E_FATAL. */
 KALVEX_API uint32_t KalvexGetErrorCode(KalvexHandle handle);
+/* The same in words, in UTF-8, with what is known of the place: the file that is missing, the object. It
+ * belongs to the handle and is valid until the next call. NULL when nothing was reported. */
+KALVEX_API const char* KalvexGetErrorTextA(KalvexHandle handle);
 
 /* Lists as comma-separated values, into a file or (NULL) to the standard output. */
 KALVEX_API KalvexBOOL KalvexListFontsW(KalvexHandle handle, const char16_t* fileName);

@@ -3,6 +3,7 @@
 #include "base/streams/memory.h"
 #include "base/unicode.h"
 #include "fonts/programs/standardfonts.h"
+#include "pdf/annotations/fieldtext.h"
 #include "pdf/content/contentparser.h"
 
 #include <algorithm>
@@ -110,6 +111,7 @@ CDefaultAppearance::CDefaultAppearance(CDocument& document, std::string_view ope
 }
 
 ITextFont* CDefaultAppearance::FindFont(std::u16string_view text) {
+    if (!CFieldText::CanLayOut(text)) return nullptr;
     if (m_font && CanShow(*m_font, text)) return m_font.get();
     ITextFont& font =
         m_document.CreateStandardFont(*m_standardFont, m_standardFont->IsSymbolic() ? "" : "PDFDocEncoding");

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 #include <numeric>
+#include <utility>
 
 namespace PDF {
 namespace {
@@ -57,6 +58,19 @@ std::u16string CFieldText::CleanUp(std::u16string_view text) {
         clean += isBreak ? u'\n' : std::max(text[i], u' ');
     }
     return clean;
+}
+
+// Scripts from right to left, those whose letters join or change places, and marks that turn text round.
+bool CFieldText::CanLayOut(std::u16string_view text) {
+    constexpr std::pair<char16_t, char16_t> scripts[] = {
+        {0x0590, 0x0DFF}, {0x0F00, 0x109F}, {0x1780, 0x18AF}, {0x200F, 0x200F},
+        {0x202A, 0x202E}, {0x2066, 0x2069}, {0xFB1D, 0xFDFF}, {0xFE70, 0xFEFE},
+    };
+    return std::ranges::none_of(text, [&](char16_t character) {
+        return std::ranges::any_of(scripts, [&](const auto& script) {
+            return character >= script.first && character <= script.second;
+        });
+    });
 }
 
 CFieldText::CFieldText(ITextFont& font, std::u16string text) : m_font(font), m_text(std::move(text)) {

@@ -21,6 +21,8 @@ class CFieldText {
 public:
     // Line breaks are single line feeds, and nothing else is a control character.
     [[nodiscard]] static std::u16string CleanUp(std::u16string_view text);
+    // Its characters stand side by side in their order, from left to right.
+    [[nodiscard]] static bool CanLayOut(std::u16string_view text);
     CFieldText(ITextFont& font, std::u16string text);
 
     // On one line, in font sizes.

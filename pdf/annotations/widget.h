@@ -2,6 +2,7 @@
 #pragma once
 
 #include "pdf/annotations/annotation.h"
+#include "pdf/annotations/numberformat.h"
 
 namespace PDF {
 
@@ -55,6 +56,11 @@ public:
     [[nodiscard]] CObjectPtr GetDefaultResources() const override;
     bool CreateAppearance() override;
 
+    // The text of the appearance, without blanks.
+    [[nodiscard]] std::u16string ReadAppearance() const;
+    // An appearance with this text shows the value that the field has now. False when nobody can tell.
+    [[nodiscard]] bool IsValueShownBy(std::u16string_view text) const;
+
 private:
     struct CListItem {
         std::u16string text;
@@ -64,16 +70,20 @@ private:
     [[nodiscard]] std::string GetDefaultAppearance() const;
     // 0 unless the text has a cell for each character.
     [[nodiscard]] int GetCellCount() const;
+    [[nodiscard]] bool HasList() const;
     [[nodiscard]] std::vector<CListItem> ReadList() const;
+    // Nothing for what can't be shown on its own.
+    [[nodiscard]] std::optional<std::u16string> ReadValue() const;
+    [[nodiscard]] std::optional<std::u16string> ReadChoice() const;
+    // Nothing when the format is a script that isn't known.
+    [[nodiscard]] std::optional<CFormattedNumber> FormatValue(const std::u16string& value) const;
     [[nodiscard]] std::size_t FindTopItem(const std::vector<CListItem>& items, double visibleItems) const;
 
     // The steps of CreateAppearance, in widgetappearance.cpp.
-    bool CreateTextAppearance();
-    bool CreateChoiceAppearance();
+    bool CreateValueAppearance();
     bool CreateListAppearance();
     bool CreatePushbuttonAppearance();
     bool CreateCheckBoxAppearance();
-    bool ShowValue(const std::u16string& value);
     bool ShowText(const std::u16string& value, Quadding quadding,
                   const std::optional<CColorValue>& color = {});
     void DrawFrame(CAPGenerator& content, const CRect& box) const;

@@ -3,10 +3,12 @@
 #include "fonts/programs/standardfonts.h"
 #include "pdf/annotations/defaultappearance.h"
 #include "pdf/annotations/fieldtext.h"
-#include "pdf/annotations/numberformat.h"
 #include "pdf/annotations/shapebox.h"
 #include "pdf/annotations/widget.h"
+#include "pdf/content/contentparser.h"
 
+#include <algorithm>
+#include <ranges>
 #include <unordered_set>
 
 namespace PDF {
@@ -26,15 +28,46 @@ void DrawMark(CAPGenerator& content, CDocument& document, const CRect& box, char
     content.EndText();
 }
 
+bool IsBlank(char16_t character) {
+    return character <= u' ' || character == u'\xA0';
+}
+
+bool HasStreams(const CObjectPtr& dictionary) {
+    for (const auto& [key, value] : Entries(dictionary))
+        if (value.IsStream()) return true;
+    return false;
+}
+
+// Collects the text of a field's appearance. Blanks may be gaps there, so they don't count.
+class CAppearanceReader final : public CContentParser {
+public:
+    CAppearanceReader(CDocument& document, const CObjectPtr& form)
+        : CContentParser(document, form.GetDecodedStream(), {}, 0) {}
+
+    std::u16string text;
+
+private:
+    static constexpr std::size_t kMost = 100'000; // as good as never equal to a field's value
+
+    void DoForm(std::string_view, const CObjectPtr&) override {}
+    void ShowString(std::string_view codes) override {
+        const CFont* const font = GetState().font;
+        while (font && !codes.empty() && text.size() < kMost) {
+            const CCharacterCode code = font->ReadCode(codes);
+            codes.remove_prefix(static_cast<std::size_t>(code.length));
+            const char16_t character = font->GetUnicode(font->GetCode(code));
+            if (character == 0 || !IsBlank(character)) text += character;
+        }
+    }
+};
+
 } // namespace
 
 bool CWidgetAnnotation::CreateAppearance() {
     switch (GetFieldType()) {
     case FieldType::Text:
-        return CreateTextAppearance();
     case FieldType::Choice:
-        return (GetFieldFlags() & eCombo) || !GetInheritableAttribute("Opt") ? CreateChoiceAppearance()
-                                                                             : CreateListAppearance();
+        return HasList() ? CreateListAppearance() : CreateValueAppearance();
     case FieldType::Button:
         return GetFieldFlags() & ePushbutton ? CreatePushbuttonAppearance() : CreateCheckBoxAppearance();
     default:
@@ -42,15 +75,24 @@ bool CWidgetAnnotation::CreateAppearance() {
     }
 }
 
-bool CWidgetAnnotation::CreateTextAppearance() {
-    const CObjectPtr value = GetInheritableAttribute("V");
-    if (value && !value.IsString() && !value.IsStream()) return false;
+// Styled text has an appearance that nothing here can draw.
+bool CWidgetAnnotation::CreateValueAppearance() {
     const bool hasStyles =
         (GetFieldFlags() & eRichText) && !GetInheritableAttribute("DS").GetString().IsEmpty();
-    if (hasStyles && value) return false;
+    if (GetFieldType() == FieldType::Text && hasStyles && GetInheritableAttribute("V")) return false;
+    const std::optional<std::u16string> value = ReadValue();
+    const std::optional<CFormattedNumber> shown = value ? FormatValue(*value) : std::nullopt;
+    return shown && ShowText(shown->text, static_cast<Quadding>(GetInheritableAttribute("Q").GetInteger()),
+                             shown->color);
+}
+
+std::optional<std::u16string> CWidgetAnnotation::ReadValue() const {
+    if (GetFieldType() == FieldType::Choice) return ReadChoice();
+    const CObjectPtr value = GetInheritableAttribute("V");
+    if (value && !value.IsString() && !value.IsStream()) return std::nullopt;
     std::u16string text = ReadText(value).GetUnicode();
     if (GetFieldFlags() & ePassword) text.assign(text.size(), u'*');
-    return ShowValue(text);
+    return text;
 }
 
 bool CWidgetAnnotation::CreateListAppearance() {
@@ -110,10 +152,10 @@ std::size_t CWidgetAnnotation::FindTopItem(const std::vector<CListItem>& items, 
     return static_cast<std::size_t>((selected == items.end() ? first : selected) - items.begin());
 }
 
-bool CWidgetAnnotation::CreateChoiceAppearance() {
+std::optional<std::u16string> CWidgetAnnotation::ReadChoice() const {
     CObjectPtr value = GetInheritableAttribute("V");
     if (value.IsArray()) {
-        if (value.GetSize() > 1) return false;
+        if (value.GetSize() > 1) return std::nullopt;
         value = value[0];
     }
     // The field's value may be another one than people see.
@@ -122,20 +164,45 @@ bool CWidgetAnnotation::CreateChoiceAppearance() {
         value = option[1];
         break;
     }
-    return ShowValue(ReadText(value).GetUnicode());
+    return ReadText(value).GetUnicode();
 }
 
-bool CWidgetAnnotation::ShowValue(const std::u16string& value) {
-    const auto quadding = static_cast<Quadding>(GetInheritableAttribute("Q").GetInteger());
+std::optional<CFormattedNumber> CWidgetAnnotation::FormatValue(const std::u16string& value) const {
     const CObjectPtr format = GetInheritableAttribute("AA")["F"];
-    if (value.empty() || !format["S"].IsName("JavaScript")) return ShowText(value, quadding);
+    if (value.empty() || !format["S"].IsName("JavaScript")) return CFormattedNumber{value, {}};
 
     const std::u16string script = ReadText(format["JS"]).GetUnicode();
-    const auto number = FormatNumber(value, script.substr(0, script.find_first_of(u"\r\n")));
-    if (number) return ShowText(number->text, quadding, number->color);
-    BSE::Trace(BSE::TraceSeverity::Information, "PDF Annotation",
-               "Unable to perform JavaScript formatting action for Widget annotation.");
-    return false;
+    std::optional<CFormattedNumber> number =
+        FormatNumber(value, script.substr(0, script.find_first_of(u"\r\n")));
+    if (!number)
+        BSE::Trace(BSE::TraceSeverity::Information, "PDF Annotation",
+                   "Unable to perform JavaScript formatting action for Widget annotation.");
+    return number;
+}
+
+bool CWidgetAnnotation::HasList() const {
+    return GetFieldType() == FieldType::Choice && !(GetFieldFlags() & eCombo) &&
+           GetInheritableAttribute("Opt");
+}
+
+std::u16string CWidgetAnnotation::ReadAppearance() const {
+    CAppearanceReader reader(GetDocument(), GetAppearanceStream());
+    const CObjectPtr resources = GetAppearanceStream()["Resources"];
+    CParserContext context(GetDocument(), resources ? resources : GetDefaultResources());
+    (void)reader.Parse(context);
+    return std::move(reader.text);
+}
+
+// Most programs store values as they have formatted them. Text from right to left is shown in the order in
+// which it is seen.
+bool CWidgetAnnotation::IsValueShownBy(std::u16string_view text) const {
+    const std::optional<std::u16string> value = HasList() ? std::nullopt : ReadValue();
+    if (!value) return false;
+    const std::optional<CFormattedNumber> shown = FormatValue(*value);
+    std::u16string expected = shown ? shown->text : *value;
+    std::erase_if(expected, IsBlank);
+    return text == expected ||
+           (!CFieldText::CanLayOut(expected) && std::ranges::equal(text, expected | std::views::reverse));
 }
 
 bool CWidgetAnnotation::CreatePushbuttonAppearance() {
@@ -148,8 +215,8 @@ bool CWidgetAnnotation::CreatePushbuttonAppearance() {
 bool CWidgetAnnotation::CreateCheckBoxAppearance() {
     const std::string state = GetAppearanceState();
     const bool isOn = !state.empty() && state != "Off";
-    // Most check boxes that are off have no appearance, and show nothing.
-    if (!isOn && GetObject()["AP"]["N"]) return true;
+    // Most check boxes have an appearance for being on alone, and show nothing when they are off.
+    if (!isOn && HasStreams(GetObject()["AP"]["N"])) return true;
 
     const CAppearanceCharacts characts = GetAppearanceCharacts();
     const CRect box = GetUprightBox(GetRect(), characts.GetRotation());

@@ -7,6 +7,8 @@
 #include "pdf/document/fdf.h"
 #include "pdf/document/filespec.h"
 
+#include <algorithm>
+
 namespace PDF {
 namespace {
 
@@ -37,8 +39,8 @@ bool CDocument::Open(BSE::CByteStreamPtr stream, const CTextString& password) {
         m_file->Abandon();
         return false;
     }
-    OpenInitialDocument();
     ReadCatalog();
+    OpenInitialDocument();
     if (!m_pages->HasLostAllPages()) return true;
     m_file->Report(std::make_unique<CError>(PDF_E_CORRUPT));
     Abandon();
@@ -53,9 +55,9 @@ void CDocument::ReadCatalog() {
 
 // A collection that can't be opened at its initial document is opened as itself, and nobody is told.
 void CDocument::OpenInitialDocument() {
-    m_catalog = m_file->GetRoot();
     const CObjectPtr name = m_catalog["Collection"]["D"];
     const CObjectPtr embedded = name ? CFileSpec(ReadEmbeddedFiles(name)).GetEmbeddedFile() : CObjectPtr();
+    if (!embedded || HasOtherFiles(embedded)) return;
     const BSE::CByteStreamPtr data = embedded.GetDecodedStream();
     if (!data.IsValid()) return;
     const auto copy = BSE::MakeObject<BSE::CTempFileStream>();
@@ -65,6 +67,20 @@ void CDocument::OpenInitialDocument() {
     file->SetParentContext(m_file);
     m_initialFile = std::move(file);
     m_file = m_initialFile.get();
+    ReadCatalog();
+}
+
+// Among the attachments of the document and of its pages.
+bool CDocument::HasOtherFiles(const CObjectPtr& file) {
+    const auto isOther = [&](const CObjectPtr& specification) {
+        const CObjectPtr embedded = CFileSpec(specification).GetEmbeddedFile();
+        return embedded && embedded != file;
+    };
+    if (std::ranges::any_of(CNameTree(m_catalog["Names"]["EmbeddedFiles"]).GetValues(), isOther)) return true;
+    for (int number = 1; number <= GetPageCount(); ++number)
+        for (const CObjectPtr& annotation : Elements(GetPage(number).GetObject()["Annots"]))
+            if (isOther(annotation["FS"])) return true;
+    return false;
 }
 
 bool CDocument::Create(BSE::CByteStreamPtr stream, const CProtection& protection, bool unbuffered) {

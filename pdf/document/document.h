@@ -53,8 +53,8 @@ public:
     CDocument(const CDocument&) = delete;
     CDocument& operator=(const CDocument&) = delete;
 
-    // A portable collection that begins with a document is opened as that document, and an FDF file as the
-    // document that it names, with its annotations.
+    // A portable collection of a single document is opened as that document, and an FDF file as the document
+    // that it names, with its annotations.
     bool Open(BSE::CByteStreamPtr stream, const CTextString& password = {});
     // `unbuffered` as for CFile. The version is the one set before; it must not claim PDF/A for a protected
     // document.
@@ -121,6 +121,7 @@ public:
 private:
     void ReadCatalog();
     void OpenInitialDocument();
+    [[nodiscard]] bool HasOtherFiles(const CObjectPtr& file);
     void CloseInitialDocument();
     bool Protect(const CProtection& protection);
     void CreateCatalog();

@@ -52,15 +52,26 @@ BSE::CByteStreamPtr OpenBeside(const std::u16string& path, std::u16string_view n
 // Relative names are meant from where the FDF file lies.
 BSE::CByteStreamPtr OpenDocument(const CObjectPtr& specification, const std::u16string& path,
                                  std::u16string& name) {
-    const CObjectPtr copy = PDF::Make<PDF::CDictionaryObject>();
-    if (specification.IsString()) copy.AddEntry("F", specification);
-    for (const auto& [key, value] : PDF::Entries(specification)) copy.AddEntry(key, value);
-    PDF::CFileSpec document(copy);
+    PDF::CFileSpec document(specification);
     if (!path.empty()) document.ResolveAll(PDF::CFileSpec(path));
     name = document.GetFileName().value_or(u"");
     if (document.IsURL() || BSE::IsHttpUrl(name)) return BSE::OpenInputStream(name, nullptr);
     const BSE::CByteStreamPtr file = OpenFile(name);
     return file || BSE::IsHttpUrl(path) ? file : OpenBeside(path, name);
+}
+
+// Some programs write names in UTF-8, as if it were PDFDocEncoding.
+BSE::CByteStreamPtr FindDocument(const CObjectPtr& specification, const std::u16string& path,
+                                 std::u16string& name) {
+    const CObjectPtr copy = PDF::Make<PDF::CDictionaryObject>();
+    if (specification.IsString()) copy.AddEntry("F", specification);
+    for (const auto& [key, value] : PDF::Entries(specification)) copy.AddEntry(key, value);
+    const PDF::CTextString given(PDF::CFileSpec(specification).GetNameEntry().GetString());
+    BSE::CByteStreamPtr file = OpenDocument(copy, path, name);
+    const auto text = given.IsUnicode() ? std::nullopt : BSE::Utf8ToUtf16(given.GetBytes());
+    if (file || !text || *text == given.GetUnicode()) return file;
+    copy.AddEntry("UF", PDF::Make<PDF::CStringObject>(PDF::CTextString(*text)));
+    return OpenDocument(copy, path, name);
 }
 
 } // namespace
@@ -71,7 +82,7 @@ BSE::CByteStreamPtr CMerger::Merge(const BSE::CByteStreamPtr& stream, const PDF:
     if (!file.Open(stream) || !file.Authenticate({})) return nullptr;
     std::u16string name;
     const BSE::CByteStreamPtr source =
-        OpenDocument(file.GetRoot()["FDF"]["F"], file.GetStream()->GetName(), name);
+        FindDocument(file.GetRoot()["FDF"]["F"], file.GetStream()->GetName(), name);
     PDF::CDocument input(&errors);
     const bool isDocument = source.IsValid() && !CFile::IsFDF(source);
     if (!isDocument || !input.Open(source, password)) {

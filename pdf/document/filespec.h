@@ -25,13 +25,13 @@ public:
     [[nodiscard]] std::optional<std::u16string> GetFileName(std::string_view key = {}) const;
     // As it stands in the document.
     [[nodiscard]] std::optional<std::u16string> GetFileNameForPlatform(std::string_view key = {}) const;
+    [[nodiscard]] CObjectPtr GetNameEntry(std::string_view key = {}) const;
     [[nodiscard]] CObjectPtr GetEmbeddedFile(std::string_view key = {}) const;
 
     // Makes relative names absolute: they are meant from where `base` lies.
     void ResolveAll(const CFileSpec& base);
 
 private:
-    [[nodiscard]] CObjectPtr GetNameEntry(std::string_view key) const;
     bool ResolveAgainstBase(const CFileSpec& base, std::string_view key);
 
     CObjectPtr m_object;

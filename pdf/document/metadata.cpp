@@ -156,6 +156,11 @@ void JoinCreators(XMP::CMeta& xmp) {
     xmp.SetTextSeq(Ns::dc, "creator", names);
 }
 
+void RemoveProperties(XMP::CMeta& xmp, std::string_view ns) {
+    for (const XMP::CStructure::Property& property : xmp.GetProperties())
+        if (property.ns == ns) xmp.RemoveProperty(ns, property.name);
+}
+
 const XMP::CSchemaDescriptionPool& GetSchemaSet(const CVersion& version) {
     constexpr XMP::SchemaSet sets[] = {XMP::SchemaSet::Xmp2005, XMP::SchemaSet::PdfA1, XMP::SchemaSet::PdfA2,
                                        XMP::SchemaSet::PdfA3};
@@ -198,6 +203,10 @@ CVersion CMetadata::GetIdentification() const {
           std::pair("U", CVersion::Conformance::U)})
         if (conformance == name && part.size() == 1) version.SetPDFA(part[0] - '0', level);
     return version;
+}
+
+void CMetadata::DropAccessibilityClaim() {
+    if (m_xmp) RemoveProperties(*m_xmp, Ns::pdfuaid);
 }
 
 void CMetadata::SetInfoEntry(std::u16string_view key, std::u16string_view value) {
@@ -301,8 +310,7 @@ void CMetadata::Identify() {
         xmp.SetText(Ns::pdfaid, "part", std::to_string(m_version.GetPart()));
         xmp.SetText(Ns::pdfaid, "conformance", levels[static_cast<std::size_t>(m_version.GetConformance())]);
     } else {
-        for (const XMP::CStructure::Property& property : xmp.GetProperties())
-            if (property.ns == Ns::pdfaid) xmp.RemoveProperty(property.ns, property.name);
+        RemoveProperties(xmp, Ns::pdfaid);
     }
 
     const CDate written(m_info["ModDate"]);

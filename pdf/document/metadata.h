@@ -29,6 +29,8 @@ public:
     void CopyXMP(const CMetadata& source);
     // The PDF/A level that the XMP claims; none when it claims none that we know.
     [[nodiscard]] CVersion GetIdentification() const;
+    // PDF/UA rests on the structure tree.
+    void DropAccessibilityClaim();
 
     // In both places; an empty text removes what both have. A text that isn't a date changes no date.
     void SetInfoEntry(std::u16string_view key, std::u16string_view value);

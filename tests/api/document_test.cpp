@@ -134,12 +134,17 @@ TEST_F(Document, ThatCannotBeOpenedGivesItsCode) {
     }
     EXPECT_FALSE(KalvexOpenMemA(handle.get(), nullptr, 10, nullptr));
     EXPECT_EQ(KalvexGetErrorCode(handle.get()), PDF_E_FILEOPEN);
+    EXPECT_FALSE(
+        OpenMemory(handle, "%FDF-1.2\n1 0 obj <</FDF<</F(nowhere.pdf)>>>> endobj trailer <</Root 1 0 R>>"));
+    EXPECT_EQ(KalvexGetErrorCode(handle.get()), PDF_E_FILEOPEN);
+    EXPECT_STREQ(KalvexGetErrorTextA(handle.get()), "The file couldn't be opened. Document: nowhere.pdf.");
     EXPECT_FALSE(OpenMemory(handle, "no document"));
     EXPECT_TRUE(KalvexGetErrorCode(handle.get()) >> 31);
     KalvexSetStrip(handle.get(), 1);
     EXPECT_NE(KalvexGetErrorCode(handle.get()), 0U);
     ASSERT_TRUE(KalvexOpenA(handle.get(), In().c_str(), nullptr));
     EXPECT_EQ(KalvexGetErrorCode(handle.get()), 0U);
+    EXPECT_EQ(KalvexGetErrorTextA(handle.get()), nullptr);
 }
 
 TEST_F(Document, ThatCannotBeSavedLosesNothing) {

@@ -3,6 +3,7 @@
 #include "base/errorcodes.h"
 #include "base/errorhandlers.h"
 #include "base/streams/filter.h"
+#include "metadata/xmp/namespaces.h"
 #include "tests/pdf/core/memoryfile.h"
 
 #include <gtest/gtest.h>
@@ -17,22 +18,22 @@ namespace {
 const std::vector<std::string> kWholeDocument = {
     "<</Type/Catalog/Pages 2 0 R/Threads[4 0 R]/PieceInfo<</A 1>>/OutputIntents[<</S/GTS_PDFA1>>]"
     "/StructTreeRoot 7 0 R/AcroForm<</Fields[9 0 R]>>/SpiderInfo<</V 1>>/Metadata 10 0 R/Outlines 11 0 R"
-    "/PageMode/UseOutlines/CREOx 1/HDAG 1/Creo 1/Perms<</DocMDP 1>>>>",
+    "/PageMode/UseOutlines/CREOx 1/HDAG 1/Creo 1/Perms<</DocMDP 1>>/MarkInfo<</Marked true>>>>",
     "<</Type/Pages/Count 1/Kids[3 0 R]>>",
     "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Thumb 6 0 R/B[5 0 R]/PieceInfo<</A 1>>/Annots[9 0 R]"
     "/Resources<</XObject<</X 6 0 R>>>>>>",
-    "<</Type/Thread/F 5 0 R/I<</Title(Thread)>>>>",
+    "<</Type/Thread/F 5 0 R/I<</Title(Thread)>>/Metadata 10 0 R>>",
     "<</Type/Bead/T 4 0 R/N 5 0 R/V 5 0 R/P 3 0 R/R[0 0 1 1]>>",
     SpellStream("/Subtype/Image/Width 1/Height 1/ColorSpace/DeviceGray/BitsPerComponent 8/Alternates[]"
                 "/PieceInfo<<>>/Metadata 10 0 R",
                 "x"),
     "<</Type/StructTreeRoot/K 8 0 R>>",
-    "<</Type/StructElem/S/P/P 7 0 R/Pg 3 0 R/K 0>>",
+    "<</Type/StructElem/S/P/P 7 0 R/Pg 3 0 R/K 0/Metadata 10 0 R>>",
     "<</Type/Annot/Subtype/Widget/FT/Tx/T(field)/Rect[0 0 1 1]/P 3 0 R/AP<</N 13 0 R>>>>",
-    SpellStream(
-        "/Type/Metadata/Subtype/XML",
-        "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
-        "xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='1' pdfaid:conformance='A'/></rdf:RDF>"),
+    SpellStream("/Type/Metadata/Subtype/XML",
+                "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
+                "xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='1' pdfaid:conformance='A' "
+                "xmlns:pdfuaid='http://www.aiim.org/pdfua/ns/id/' pdfuaid:part='1'/></rdf:RDF>"),
     "<</Type/Outlines/First 12 0 R/Last 12 0 R/Count 1>>",
     "<</Title(Item)/Parent 11 0 R/SE 8 0 R/A<</S/GoTo/D[3 0 R/Fit]/SD[8 0 R/Fit]>>>>",
     SpellStream("/Subtype/Form/BBox[0 0 1 1]", "0 0 1 1 re f"),
@@ -63,11 +64,14 @@ std::string ListParts(CDocument& document) {
     for (const auto& [name, part] : {
              std::pair("threads", catalog["Threads"][0]["F"]["P"]),
              std::pair("beads", page["B"][0]["N"]),
+             std::pair("thread-metadata", catalog["Threads"][0]["Metadata"]),
              std::pair("metadata", catalog["Metadata"]),
              std::pair("image-metadata", image["Metadata"]),
              std::pair("pieces", catalog["PieceInfo"]),
              std::pair("page-pieces", page["PieceInfo"]),
              std::pair("structure", catalog["StructTreeRoot"]["K"]["Pg"]),
+             std::pair("marks", catalog["MarkInfo"]),
+             std::pair("element-metadata", catalog["StructTreeRoot"]["K"]["Metadata"]),
              std::pair("item-structure", item["SE"]),
              std::pair("destination", item["A"]["SD"][0]["Pg"]),
              std::pair("thumb", page["Thumb"]),
@@ -90,7 +94,8 @@ std::string ListParts(CDocument& document) {
 
 TEST(Optimizer, StripsExactlyWhatIsAskedFor) {
     const std::string all =
-        "threads beads metadata image-metadata pieces page-pieces structure item-structure "
+        "threads beads thread-metadata metadata image-metadata pieces page-pieces structure marks "
+        "element-metadata item-structure "
         "destination thumb spider alternates form intents outlines mode other-case ";
     struct Case {
         std::uint32_t strip;
@@ -100,10 +105,11 @@ TEST(Optimizer, StripsExactlyWhatIsAskedFor) {
     ASSERT_TRUE(optimizer.Open(MakeMemory(SpellFile(kWholeDocument))));
     for (const auto& [strip, gone] : {
              Case{0, {}},
-             Case{eStripThreads, {"threads", "beads"}},
-             Case{eStripMetadata, {"metadata", "image-metadata"}},
+             Case{eStripThreads, {"threads", "beads", "thread-metadata"}},
+             Case{eStripMetadata, {"metadata", "image-metadata", "thread-metadata", "element-metadata"}},
              Case{eStripPieceInfo, {"pieces", "page-pieces"}},
-             Case{eStripStructTree, {"structure", "item-structure", "destination"}},
+             Case{eStripStructTree,
+                  {"structure", "marks", "element-metadata", "item-structure", "destination"}},
              Case{eStripThumb, {"thumb"}},
              Case{eStripSpider, {"spider"}},
              Case{eStripAlternates, {"alternates"}},
@@ -155,16 +161,19 @@ TEST(Optimizer, ClaimsOnlyWhatIsLeftOfPDFA) {
     struct Case {
         std::uint32_t strip;
         std::string_view version;
+        bool isAccessible; // as PDF/UA has it
     };
     COptimizer optimizer(nullptr);
     ASSERT_TRUE(optimizer.Open(MakeMemory(SpellFile(kWholeDocument))));
-    for (const auto& [strip, version] :
-         {Case{eStripStructTree, "pdfa-1b"}, Case{eStripOutputIntents, "pdf1.4"},
-          Case{eStripMetadata, "pdf1.4"}, Case{eStripThreads, "pdfa-1a"}}) {
+    for (const auto& [strip, version, isAccessible] :
+         {Case{eStripStructTree, "pdfa-1b", false}, Case{eStripOutputIntents, "pdf1.4", true},
+          Case{eStripMetadata, "pdf1.4", false}, Case{eStripThreads, "pdfa-1a", true}}) {
         optimizer.GetOptions().strip = strip;
         CDocument copy;
         ASSERT_TRUE(copy.Open(Save(optimizer)));
         EXPECT_EQ(copy.GetVersion().GetName(), version) << strip;
+        const XMP::CMeta* const xmp = copy.GetMetadata().GetXMP();
+        EXPECT_EQ(xmp && xmp->GetProperty(XMP::Ns::pdfuaid, "part"), isAccessible) << strip;
     }
     optimizer.SetMinVersion({1, 6});
     CDocument copy;
@@ -180,11 +189,13 @@ TEST(Optimizer, KeepsFormsWithoutSignedFields) {
     };
     const std::string signedField = "<</T(s)/FT/Sig/V<</Filter/F>>>>";
     const std::string unsignedField = "<</T(u)/FT/Sig>>";
-    const std::string parent = "<</T(p)/Kids[" + signedField + "]>>";
+    const std::string parent = "<</T(p)/Kids[" + signedField + unsignedField + "]>>";
+    const std::string signedParent = "<</T(s)/FT/Sig/Kids[<</T(k)/V<</Filter/F>>>>]>>";
     for (const auto& [form, kept, code] : {
              Case{"/SigFlags 3/Fields[" + signedField + unsignedField + "<</T(t)/FT/Tx>>]", "ut", 0},
              Case{"/Fields[" + parent + "]", "p", 0},
              Case{"/Fields[" + signedField + "]", "-", PDF_OPT_W_RMSIGANNOT},
+             Case{"/Fields[" + signedParent + "]", "-", PDF_OPT_W_RMSIGANNOT},
              Case{"/Fields[]/DR<<>>", "-", 0},
              Case{"/DR<<>>", "-", 0},
              Case{"/Fields[]/XFA(x)", "", 0},

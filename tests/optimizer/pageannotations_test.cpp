@@ -122,3 +122,60 @@ TEST(PageAnnotations, AreNotAllDrawnWhenTheyShareAHugeField) {
         [](COptions& options) { options.strip = kAllAnnotations; }, "/AcroForm<</Fields[4 0 R]>>");
     EXPECT_EQ(saved.GetPage(1)["Annots"].GetSize(), 1);
 }
+
+// The form says that appearances may be outdated. Those that aren't are better than what would be drawn.
+TEST(PageAnnotations, KeepAppearancesThatShowTheValue) {
+    struct Case {
+        std::string value;
+        std::string shown;
+        bool isKept;
+    };
+    for (const auto& [value, shown, isKept] : {
+             Case{"(two words)", "(two)Tj 9 0 Td(words)Tj", true}, Case{"(12)", "(21)Tj", false},
+             Case{"(12)", "", false}, Case{"<FEFF05D005D1>", "(BA)Tj", true}, // seen from left to right
+         }) {
+        CSaved saved(
+            {"/Annots[4 0 R]"},
+            {"<</Subtype/Widget/FT/Tx/T(t)/V" + value + "/Rect[0 0 99 9]/AP<</N 5 0 R>>>>",
+             Form("/Resources<</Font<</F 6 0 R>>>>", "77 w BT /F 9 Tf " + shown + " ET 0 0 1 1 re S"),
+             "<</Type/Font/Subtype/Type1/BaseFont/F/Encoding<</Differences[65/afii57664/afii57665]>>>>"},
+            [](COptions& options) { options.strip = eStripForms; },
+            "/AcroForm<</NeedAppearances true/Fields[4 0 R]>>");
+        const CObjectPtr drawn = saved.GetPage(1)["Resources"]["XObject"]["X0"];
+        ASSERT_TRUE(drawn) << value;
+        EXPECT_EQ(ReadText(drawn.GetDecodedStream()).find("77 w") != std::string::npos, isKept) << value;
+    }
+}
+
+// Neither the structure nor the form leads to fields that are gone, and signatures go wherever they stand.
+TEST(PageAnnotations, TakeTheirFieldsAlong) {
+    // The action leads to the structure before its time.
+    const std::string page = "/Annots[4 0 R 5 0 R 6 0 R]/AA<</O<</S/GoTo/SD[11 0 R]>>>>";
+    const std::string catalog = "/AcroForm<</Fields[7 0 R 8 0 R]/CO[7 0 R 5 0 R]>>/StructTreeRoot 9 0 R";
+    const std::vector<std::string> objects = {
+        "<</Subtype/Widget/Parent 7 0 R/Rect[0 0 9 9]/StructParent 1>>",
+        "<</Subtype/Widget/Parent 8 0 R/FT/Tx/T(t)/V 1/Rect[0 0 9 9]/StructParent 2>>", // nothing draws it
+        "<</Subtype/Widget/Parent 8 0 R/FT/Sig/T(s)/V<</Filter/F>>/Rect[0 0 9 9]>>",
+        "<</FT/Tx/T(gone)/Kids[4 0 R]>>",
+        "<</T(both)/Kids[5 0 R 6 0 R]>>",
+        "<</Type/StructTreeRoot/K[10 0 R 11 0 R]/ParentTree<</Nums[1 10 0 R 2 11 0 R]>>>>",
+        "<</S/Form/P 9 0 R/K<</Type/OBJR/Obj 4 0 R>>/Ref[7 0 R]>>",
+        "<</S/Form/P 9 0 R/K[12 0 R<</Type/OBJR/Obj 5 0 R>><</Type/OBJR/Obj 6 0 R>>]>>",
+        "<</Type/OBJR/Obj 4 0 R>>"};
+    for (const std::uint32_t strip : {0U, std::uint32_t{eStripForms}}) {
+        CSaved saved(
+            {page}, objects, [&](COptions& options) { options.strip = strip; }, catalog);
+        const bool isStripped = strip != 0;
+        const CObjectPtr form = saved.GetDocument().GetAcroForm();
+        const CObjectPtr both = form["Fields"][isStripped ? 0 : 1];
+        EXPECT_EQ(form["Fields"].GetSize(), isStripped ? 1 : 2);
+        EXPECT_EQ(form["CO"].GetSize(), isStripped ? 1 : 2);
+        ASSERT_EQ(both["Kids"].GetSize(), 1);
+        EXPECT_TRUE(both["Kids"][0]["FT"].IsName("Tx"));
+        const CObjectPtr elements = saved.GetDocument().GetCatalog()["StructTreeRoot"]["K"];
+        EXPECT_EQ(elements[0]["K"] == nullptr, isStripped);
+        EXPECT_EQ(elements[0]["Ref"].GetSize(), isStripped ? 0 : 1);
+        EXPECT_EQ(elements[1]["K"].GetSize(), isStripped ? 1 : 2);
+        EXPECT_EQ(elements[1]["K"][isStripped ? 0 : 1]["Obj"], both["Kids"][0]);
+    }
+}

@@ -39,7 +39,8 @@ TEST(Fields, ShowTheirValue) {
         {"/FT/Ch/V[(a)(b)]", "(can't be drawn)"},
         {"/FT/Btn/AS/1/MK<</BG[1]>>", "1 g 0 0 100 20 re f BT 0 g /F0 18 Tf 42.386 4.15 Td (4)Tj ET"},
         {"/FT/Btn/AS/Off/MK<</BG[1]>>", "1 g 0 0 100 20 re f"},
-        {"/FT/Btn/AS/Off/MK<</BG[1]>>/AP<</N<<>>>>", "(none)"},
+        {"/FT/Btn/AS/Off/MK<</BG[1]>>/AP<</N<</On<<>>>>>>", "1 g 0 0 100 20 re f"},
+        {"/FT/Btn/AS/Off/MK<</BG[1]>>/AP<</N<</On 5 0 R>>>>", "(none)"},
         {"/FT/Btn/Ff 65536/MK<</CA(Go)>>/DA(/F 10 Tf)", "/Tx BMC BT /F0 10 Tf 43.33 6.4 Td (Go)Tj ET EMC"},
         {"/FT/Btn/Ff 65536/MK<</I 5 0 R>>", "(can't be drawn)"},
         {"/FT/Sig", "(none)"},
@@ -52,16 +53,21 @@ TEST(Fields, ShowTheirValue) {
 }
 
 TEST(Fields, UseFontsOfTheFormThatAreEmbedded) {
-    const std::vector<std::uint8_t> font =
-        CTestFont().AddSquare(500).AddSquare(400).AddSquare(0).Map(3, 1, {{0x416, 1}, {0x417, 2}}).Write();
+    const std::vector<std::uint8_t> font = CTestFont()
+                                               .AddSquare(500)
+                                               .AddSquare(400)
+                                               .AddSquare(0)
+                                               .Map(3, 1, {{0x416, 1}, {0x417, 2}, {0x5D0, 1}})
+                                               .Write();
     const std::vector<std::string> objects = {
-        "<</Font<</Own<</Type/Font/Subtype/TrueType/BaseFont/Own/FirstChar 65/LastChar 66/Widths[500 500]"
-        "/Encoding<</Differences[65/afii10024/afii10025]>>/FontDescriptor 6 0 R>>>>>>",
+        "<</Font<</Own<</Type/Font/Subtype/TrueType/BaseFont/Own/FirstChar 65/LastChar 67/Widths[500 500 500]"
+        "/Encoding<</Differences[65/afii10024/afii10025/afii57664]>>/FontDescriptor 6 0 R>>>>>>",
         "<</Type/FontDescriptor/FontName/Own/Flags 32/FontFile2 7 0 R>>",
         SpellStream("", std::string(font.begin(), font.end()))};
     const std::pair<const char*, const char*> cases[] = {
         {"<FEFF0416>", "(A)Tj"},
         {"<FEFF0417>", "(can't be drawn)"}, // its glyph was taken out
+        {"<FEFF05D0>", "(can't be drawn)"}, // Hebrew needs more than glyphs
         {"(x)", "(x)Tj"},                   // in a standard font
     };
     for (const auto& [value, text] : cases) {

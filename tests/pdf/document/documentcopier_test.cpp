@@ -377,24 +377,36 @@ TEST(Documents, KeepPDFAUnprotectedAndTagged) {
     EXPECT_TRUE(copy.GetCatalog()["StructTreeRoot"]["ClassMap"]["P"]["O"].IsName("Layout"));
 }
 
-// A portfolio that names the document to begin with.
-TEST(Documents, OpenTheInitialDocumentOfCollections) {
+// One that holds anything else, in its list or on a page, stays what it is.
+TEST(Documents, OpenTheOnlyDocumentOfCollections) {
     const std::string inner = SpellFile({"<</Type/Catalog/Pages 2 0 R/Inner true>>", "<</Kids[]>>"});
-    const auto spell = [](const std::string& data) {
-        return MakeMemory(SpellFile({
-            "<</Type/Catalog/Pages 2 0 R/Collection<</D(b)>>/Names<</EmbeddedFiles 3 0 R>>>>",
-            "<</Kids[]>>",
-            "<</Kids[3 0 R 4 0 R]>>",
-            "<</Limits[(a)(c)]/Names[(a)null(b)<</Type/Filespec/EF<</F 5 0 R>>>>]>>",
-            SpellStream("", data),
-        }));
+    struct Case {
+        std::string data;
+        std::string names;
+        std::string annotation;
+        bool isOpenedInside;
     };
-    CDocument document;
-    ASSERT_TRUE(document.Open(spell(inner)));
-    EXPECT_TRUE(document.GetCatalog()["Inner"].GetBoolean());
-    EXPECT_TRUE(document.Close());
-    ASSERT_TRUE(document.Open(spell("no PDF")));
-    EXPECT_TRUE(document.GetCatalog()["Collection"]);
+    const std::string other = "<</EF<</F 6 0 R>>>>";
+    for (const auto& [data, names, annotation, isOpenedInside] : {
+             Case{inner, "", "", true},
+             Case{inner, "(c)<</EF<</UF 5 0 R>>>>", "/FS(elsewhere)", true},
+             Case{inner, "(c)" + other, "", false},
+             Case{inner, "", "/FS" + other, false},
+             Case{"no PDF", "", "", false},
+         }) {
+        CDocument document;
+        ASSERT_TRUE(document.Open(MakeMemory(SpellFile({
+            "<</Type/Catalog/Pages 2 0 R/Collection<</D(b)>>/Names<</EmbeddedFiles 3 0 R>>>>",
+            "<</Kids[<</Type/Page/Annots[<<" + annotation + ">>]>>]>>",
+            "<</Kids[3 0 R 4 0 R]>>",
+            "<</Limits[(a)(c)]/Names[(a)null(b)<</Type/Filespec/EF<</F 5 0 R>>>>" + names + "]>>",
+            SpellStream("", data),
+            SpellStream("", "other"),
+        }))));
+        EXPECT_EQ(document.GetCatalog()["Inner"].GetBoolean(), isOpenedInside) << names << annotation;
+        EXPECT_EQ(document.GetCatalog()["Collection"] == nullptr, isOpenedInside) << names << annotation;
+        EXPECT_TRUE(document.Close());
+    }
 }
 
 TEST(NameTree, IsReadByOthers) {

@@ -99,6 +99,8 @@ TEST_F(FormData, BringsItsAnnotationsToTheDocumentThatItNames) {
 TEST_F(FormData, FindsItsDocumentOrSaysWhyNot) {
     const std::string path = (m_folder / "a.pdf").string();
     Write("broken.pdf", "nothing");
+    std::filesystem::copy_file(path, m_folder / "\u017Blob\u00E9.pdf");
+    std::filesystem::copy_file(path, m_folder / "\u00E9.pdf");
     ASSERT_EQ(mkfifo((m_folder / "pipe").c_str(), 0600), 0);
     const struct {
         std::string name;
@@ -108,6 +110,8 @@ TEST_F(FormData, FindsItsDocumentOrSaysWhyNot) {
         {"<</Type/Filespec/UF(a.pdf)>>", 0},
         {"(/C/Documents/a.pdf)", 0},
         {"(C:\\\\Documents\\\\a.pdf)", 0},
+        {"(\xE9.pdf)", 0},
+        {"(\u017Blob\u00E9.pdf)", 0}, // in UTF-8
         {"(missing.pdf)", PDF_E_FILEOPEN},
         {"(a.fdf)", PDF_E_FILEOPEN},
         {"(/dev/zero)", PDF_E_FILEOPEN},
