@@ -67,6 +67,12 @@ struct CAnalysis {
     std::map<std::uint32_t, CImageRecord> images;
     // Annotations that can't become part of their page: nothing draws them as readers do.
     std::set<CAnnotationPlace> liveAnnotations;
+    // Forms by number, of redundant ones the representative, that set colours without choosing a colour
+    // space: they mean the one that is current where they are drawn.
+    std::set<std::uint32_t> colorHeirs;
+    // Something relies on the colours of the document as they are: transfer functions for instance, or
+    // content that nobody has read.
+    bool needsItsColors = false;
 
     // Null for an image that no content draws; those are copied as they are.
     [[nodiscard]] const CImageRecord* FindImage(const CObjectPtr& image) const {

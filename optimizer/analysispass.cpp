@@ -42,6 +42,7 @@ CAnalysis CAnalysisPass::Run() {
 void CAnalysisPass::KeepAll() {
     for (const auto& font : m_document.GetFonts().GetFonts()) font->SetAllCodesUsed();
     for (auto& [number, image] : m_content.results.images) image.isDrawnByCopies = true;
+    m_content.results.needsItsColors = true;
 }
 
 void CAnalysisPass::AnalyzePage(const CPage& page, const CContentPlace& place) {

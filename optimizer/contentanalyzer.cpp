@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace PDF {
 namespace {
@@ -20,6 +21,11 @@ std::int32_t GetFirstSample(double place, std::int32_t count) {
 }
 std::int32_t GetLastSample(double place, std::int32_t count) {
     return place < 1 ? static_cast<std::int32_t>(std::ceil(std::max(place, 0.0) * count)) : count;
+}
+
+// The colours that were set for the content around a form count within it as well, and so do their spaces.
+void InheritColors(CGraphicsState& state) {
+    state.stroke = state.fill = {};
 }
 
 bool IsBlended(const CRareState& state) {
@@ -62,7 +68,10 @@ std::unique_ptr<CContentParser> COptContentAnalyzer::CreateParser(BSE::CByteStre
                                                                   const BSE::CRect& box) {
     CContentPlace place = m_place;
     place.isCopied |= m_isNextCopied;
-    return std::make_unique<COptContentAnalyzer>(m_analysis, std::move(content), box, place);
+    auto analyzer = std::make_unique<COptContentAnalyzer>(m_analysis, std::move(content), box, place);
+    analyzer->m_outer = this;
+    analyzer->m_form = m_nextForm;
+    return analyzer;
 }
 
 std::unique_ptr<CParserContext> COptContentAnalyzer::CreateParserContext(const CObjectPtr& resources,
@@ -126,8 +135,22 @@ BSE::CRect COptContentAnalyzer::GetVisibleBox(const BSE::CTransformMatrix& space
 }
 
 void COptContentAnalyzer::SetExtGState(std::string_view name) {
-    const CObjectPtr group = GetContext().resources.GetExtGState(name)["SMask"]["G"];
-    if (group.IsStream()) AnalyzeCopied(name, group, group["Resources"], GetState().ctm);
+    const CObjectPtr entries = GetContext().resources.GetExtGState(name);
+    FindTransferFunctions(entries);
+    const CObjectPtr group = entries["SMask"]["G"];
+    if (!group.IsStream()) return;
+    CGraphicsState state = GetState();
+    InheritColors(state);
+    AnalyzeCopied(name, group, group["Resources"], std::move(state));
+}
+
+// They change the components of a colour in the space of the device, each by itself.
+void COptContentAnalyzer::FindTransferFunctions(const CObjectPtr& extGState) {
+    for (const std::string_view key : {"TR", "TR2"}) {
+        const CObjectPtr transfer = extGState[key];
+        if (transfer && !transfer.IsName("Identity") && !transfer.IsName("Default"))
+            m_analysis.results.needsItsColors = true;
+    }
 }
 
 void COptContentAnalyzer::CheckColorSpace(std::string_view name, const CPaint& paint) {
@@ -135,44 +158,58 @@ void COptContentAnalyzer::CheckColorSpace(std::string_view name, const CPaint& p
         BSE::Trace(BSE::TraceSeverity::Error, "PDF Analyzer", "Color space resource not found %s", name);
 }
 
+void COptContentAnalyzer::UseInheritedSpace() {
+    if (std::exchange(m_isColorHeir, true)) return;
+    // Readers disagree about the colours that masks and glyphs begin with.
+    if (m_form == 0) m_analysis.results.needsItsColors = true;
+    m_analysis.results.colorHeirs.insert(m_form);
+    if (m_outer && m_outer->HasInheritedColors()) m_outer->UseInheritedSpace();
+}
+
 void COptContentAnalyzer::SetStrokeColor(const CColorValue&, std::string_view pattern) {
+    if (GetState().stroke.IsInherited()) UseInheritedSpace();
     if (!pattern.empty()) AnalyzePattern(pattern, GetState().stroke.pattern);
 }
 
 void COptContentAnalyzer::SetFillColor(const CColorValue&, std::string_view pattern) {
+    if (GetState().fill.IsInherited()) UseInheritedSpace();
     if (!pattern.empty()) AnalyzePattern(pattern, GetState().fill.pattern);
 }
 
-// Patterns keep their place when the content that uses them moves. Shadings have no content.
+// Patterns keep their place when the content that uses them moves, and start with colours of their own.
+// Shadings have no content.
 void COptContentAnalyzer::AnalyzePattern(std::string_view name, const CObjectPtr& pattern) {
-    if (!pattern.IsStream()) return;
-    BSE::CTransformMatrix matrix = GetContext().state.ctm;
-    matrix.Concat(CMatrix(pattern["Matrix"]));
-    AnalyzeCopied(name, pattern, pattern["Resources"], matrix);
+    if (!pattern.IsStream()) return FindTransferFunctions(pattern["ExtGState"]);
+    CGraphicsState state = GetState();
+    state.ctm = GetContext().state.ctm;
+    state.ctm.Concat(CMatrix(pattern["Matrix"]));
+    const CParserContext initial(GetDocument(), {});
+    state.stroke = state.fill = initial.state.fill;
+    AnalyzeCopied(name, pattern, pattern["Resources"], std::move(state));
 }
 
 // Of a Type 3 font: all glyphs, shown or not. There are few, and they rarely use anything.
 void COptContentAnalyzer::AnalyzeGlyphs(const CFont& shown) {
     const CObjectPtr& font = shown.GetObject();
     if (!m_analysis.doneFonts.insert({&shown, font["Resources"] ? 0 : m_place.page}).second) return;
-    const CGraphicsState& state = GetState();
-    BSE::CTransformMatrix matrix = state.ctm;
-    matrix.Concat(state.textMatrix);
-    matrix.Scale(state.fontSize * state.horizontalScaling, state.fontSize);
-    matrix.Concat(CMatrix(font["FontMatrix"]));
+    CGraphicsState state = GetState();
+    state.ctm.Concat(state.textMatrix);
+    state.ctm.Scale(state.fontSize * state.horizontalScaling, state.fontSize);
+    state.ctm.Concat(CMatrix(font["FontMatrix"]));
+    InheritColors(state);
     for (const auto& [name, glyph] : Entries(font["CharProcs"]))
-        if (glyph["Length"].GetInteger() > 0) AnalyzeCopied(name, glyph, font["Resources"], matrix);
+        if (glyph["Length"].GetInteger() > 0) AnalyzeCopied(name, glyph, font["Resources"], state);
 }
 
 void COptContentAnalyzer::AnalyzeCopied(std::string_view name, const CObjectPtr& object,
-                                        const CObjectPtr& resources, const BSE::CTransformMatrix& matrix) {
+                                        const CObjectPtr& resources, CGraphicsState state) {
     const int page = resources ? 0 : m_place.page;
     if (!m_analysis.doneStreams.insert({object.GetObjNumber(), page}).second) return;
-    CGraphicsState state = GetState();
-    state.ctm = matrix;
     m_isNextCopied = true;
     m_nextResources = resources;
-    ParseNested(name, object, GetVisibleBox(matrix), std::move(state));
+    m_nextForm = 0;
+    const BSE::CRect box = GetVisibleBox(state.ctm);
+    ParseNested(name, object, box, std::move(state));
     m_isNextCopied = false;
     m_nextResources.Reset();
 }
@@ -181,10 +218,13 @@ void COptContentAnalyzer::AnalyzeCopied(std::string_view name, const CObjectPtr&
 void COptContentAnalyzer::DoForm(std::string_view name, const CObjectPtr& form) {
     CGraphicsState state = GetState();
     state.ctm.Concat(CMatrix(form["Matrix"]));
+    InheritColors(state);
+    m_nextForm = m_analysis.redundantObjects.GetRepresentative(form).GetObjNumber();
     m_isNextCopied = !form["Resources"] || HasCryptFilter(form);
     const BSE::CRect box = GetVisibleBox(state.ctm);
     ParseNested(name, form, box, std::move(state));
     m_isNextCopied = false;
+    m_isClipPending = false; // the form may have used it up
 }
 
 void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {

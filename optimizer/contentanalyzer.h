@@ -81,10 +81,16 @@ private:
     static void CheckColorSpace(std::string_view name, const CPaint& paint);
     void AddPoint(double x, double y);
     [[nodiscard]] BSE::CRect GetVisibleBox(const BSE::CTransformMatrix& space) const;
+    void FindTransferFunctions(const CObjectPtr& extGState);
     void AnalyzePattern(std::string_view name, const CObjectPtr& pattern);
     void AnalyzeGlyphs(const CFont& font);
     void AnalyzeCopied(std::string_view name, const CObjectPtr& object, const CObjectPtr& resources,
-                       const BSE::CTransformMatrix& matrix);
+                       CGraphicsState state);
+    [[nodiscard]] bool HasInheritedColors() const {
+        return GetState().stroke.IsInherited() || GetState().fill.IsInherited();
+    }
+    // A colour was set in the space of whoever draws this content.
+    void UseInheritedSpace();
 
     CContentAnalysis& m_analysis;
     const CContentPlace m_place;
@@ -96,6 +102,11 @@ private:
     // Of the nested content that is about to be parsed.
     bool m_isNextCopied = false;
     CObjectPtr m_nextResources;
+    std::uint32_t m_nextForm = 0;
+
+    COptContentAnalyzer* m_outer = nullptr; // of the content that draws this one
+    std::uint32_t m_form = 0;               // its number if it is one
+    bool m_isColorHeir = false;
 };
 
 } // namespace PDF

@@ -209,6 +209,7 @@ void CContentPass::WriteForm(const CObjectPtr& form, const CIndirectPtr& copy, c
     const BSE::CByteStreamPtr content = form.GetDecodedStream();
     COptContentCopier copier(*this, used, content, CRect(form["BBox"]));
     copier.SetForm();
+    if (IsColorHeir(form)) copier.KeepColors();
     copier.SetTarget(used.GetTarget(), data);
     CParserContext context(m_input, resources);
     const bool isRead = copier.Parse(context) && copier.Finish();
@@ -254,6 +255,10 @@ bool CContentPass::IsVisible(const CObjectPtr& image) const {
     const CImageRecord* record = m_analysis.FindImage(m_redundantObjects.GetRepresentative(image));
     // Readers may find the size in the data when the entries are wrong.
     return !record || record->width <= 0 || record->height <= 0 || record->IsVisible();
+}
+
+bool CContentPass::IsColorHeir(const CObjectPtr& form) const {
+    return m_analysis.colorHeirs.contains(m_redundantObjects.GetRepresentative(form).GetObjNumber());
 }
 
 const CImageResult* CContentPass::FindResult(const CObjectPtr& image) const {

@@ -47,6 +47,8 @@ public:
     // For images of the input.
     [[nodiscard]] bool IsVisible(const CObjectPtr& image) const;
     [[nodiscard]] const CImageResult* FindResult(const CObjectPtr& image) const;
+    // Of a form of the input: see CAnalysis::colorHeirs.
+    [[nodiscard]] bool IsColorHeir(const CObjectPtr& form) const;
 
     [[nodiscard]] CDocument& GetInput() const { return m_input; }
     [[nodiscard]] CDocument& GetOutput() const { return m_output; }

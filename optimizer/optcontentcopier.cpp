@@ -22,7 +22,7 @@ CConversion GetConversion(std::int32_t option) {
 COptContentCopier::COptContentCopier(CContentPass& pass, CUsedResources& resources,
                                      BSE::CByteStreamPtr content, const BSE::CRect& box)
     : CContentCopier(pass.GetInput(), std::move(content), box, 0, pass.GetOutput(), pass.GetObjectCopier()),
-      m_pass(pass), m_resources(resources) {}
+      m_pass(pass), m_resources(resources), m_conversion(pass.GetOptions().colorConversion) {}
 
 void COptContentCopier::CloseAll() {
     for (std::size_t i = 0; i < CountOpenMarks(); ++i) GetGenerator().EndMarkedContent();
@@ -31,37 +31,67 @@ void COptContentCopier::CloseAll() {
 
 // A space either converts all of its colours or none.
 CColorValue COptContentCopier::Convert(const CPaint& paint) {
-    const std::int32_t option = m_pass.GetOptions().colorConversion;
-    const bool isPattern =
-        paint.pattern || !paint.space || paint.space->GetFamily() == TColorSpaceFamily::Pattern;
-    if (option == eConvNone || isPattern) return {};
-    const CColorValue color = paint.space->ConvertColor(paint.color, GetConversion(option).format);
+    const bool isClear = !paint.pattern && paint.space && paint.space->GetNComponents() > 0 &&
+                         paint.color.GetCount() == paint.space->GetNComponents();
+    if (m_conversion == eConvNone || !isClear) return {};
+    const CColorValue color = paint.space->ConvertColor(paint.color, GetConversion(m_conversion).format);
     if (color.GetCount() > 0) m_isExact = false;
     return color;
 }
 
+// A colour means nothing without its space: the one before it may have stayed in another.
+bool COptContentCopier::WriteConverted(bool isStroke) {
+    const CColorValue color = Convert(isStroke ? GetState().stroke : GetState().fill);
+    if (color.GetCount() == 0) return false;
+    const std::string_view space = GetConversion(m_conversion).space;
+    if (isStroke) {
+        GetGenerator().SetStrokeColorSpace(space);
+        GetGenerator().SetStrokeColor(color, {});
+    } else {
+        GetGenerator().SetFillColorSpace(space);
+        GetGenerator().SetFillColor(color, {});
+    }
+    return true;
+}
+
 void COptContentCopier::SetStrokeColorSpace(std::string_view name) {
-    const CColorValue color = Convert(GetState().stroke);
-    if (color.GetCount() == 0) return CContentCopier::SetStrokeColorSpace(name);
-    GetGenerator().SetStrokeColorSpace(GetConversion(m_pass.GetOptions().colorConversion).space);
-    GetGenerator().SetStrokeColor(color, {});
+    if (!WriteConverted(true)) CContentCopier::SetStrokeColorSpace(name);
 }
 
 void COptContentCopier::SetFillColorSpace(std::string_view name) {
-    const CColorValue color = Convert(GetState().fill);
-    if (color.GetCount() == 0) return CContentCopier::SetFillColorSpace(name);
-    GetGenerator().SetFillColorSpace(GetConversion(m_pass.GetOptions().colorConversion).space);
-    GetGenerator().SetFillColor(color, {});
+    if (!WriteConverted(false)) CContentCopier::SetFillColorSpace(name);
 }
 
 void COptContentCopier::SetStrokeColor(const CColorValue& color, std::string_view pattern) {
-    const CColorValue converted = Convert(GetState().stroke);
-    CContentCopier::SetStrokeColor(converted.GetCount() > 0 ? converted : color, pattern);
+    if (WriteConverted(true)) return;
+    const CPaint& paint = GetState().stroke;
+    if (m_conversion != eConvNone && !paint.IsInherited())
+        CContentCopier::SetStrokeColorSpace(paint.spaceName);
+    CContentCopier::SetStrokeColor(color, pattern);
 }
 
 void COptContentCopier::SetFillColor(const CColorValue& color, std::string_view pattern) {
-    const CColorValue converted = Convert(GetState().fill);
-    CContentCopier::SetFillColor(converted.GetCount() > 0 ? converted : color, pattern);
+    if (WriteConverted(false)) return;
+    const CPaint& paint = GetState().fill;
+    if (m_conversion != eConvNone && !paint.IsInherited()) CContentCopier::SetFillColorSpace(paint.spaceName);
+    CContentCopier::SetFillColor(color, pattern);
+}
+
+void COptContentCopier::SetUnclearColor(bool isStroke, const CColorValue& color) {
+    WriteSource(isStroke);
+    CContentCopier::SetUnclearColor(isStroke, color);
+}
+
+void COptContentCopier::WriteSource(bool isStroke) {
+    const CPaint& paint = isStroke ? GetState().stroke : GetState().fill;
+    if (Convert(paint).GetCount() == 0) return; // it is there already
+    if (isStroke) {
+        CContentCopier::SetStrokeColorSpace(paint.spaceName);
+        CContentCopier::SetStrokeColor(paint.color, {});
+    } else {
+        CContentCopier::SetFillColorSpace(paint.spaceName);
+        CContentCopier::SetFillColor(paint.color, {});
+    }
 }
 
 void COptContentCopier::CopyResource(std::string_view category, std::string_view name) {
@@ -83,7 +113,13 @@ void COptContentCopier::DoForm(std::string_view name, const CObjectPtr& form) {
     }
     m_resources.Use("XObject", name);
     if (kind == CContentPass::FormKind::Dependent) m_resources.UseAll();
+    WritePendingClip();
+    if (m_conversion == eConvNone || !m_pass.IsColorHeir(form)) return CContentCopier::DoXObject(name);
+    GetGenerator().SaveGraphicsState();
+    WriteSource(true);
+    WriteSource(false);
     CContentCopier::DoXObject(name);
+    GetGenerator().RestoreGraphicsState();
 }
 
 void COptContentCopier::DoImage(std::string_view name, const CObjectPtr& image) {

@@ -1,6 +1,7 @@
 // Writes content again as the optimizer's other passes need it.
 #pragma once
 
+#include "optimizer/options.h"
 #include "optimizer/usedresources.h"
 #include "pdf/content/contentcopier.h"
 
@@ -15,6 +16,8 @@ public:
     COptContentCopier(CContentPass& pass, CUsedResources& resources, BSE::CByteStreamPtr content,
                       const BSE::CRect& box);
 
+    // Converts none. Before Parse.
+    void KeepColors() { m_conversion = eConvNone; }
     // Between Parse and Finish: ends what the content has left open. Other content may then follow.
     void CloseAll();
     // The old operators would show the same as the new ones.
@@ -26,6 +29,7 @@ private:
     void SetFillColorSpace(std::string_view name) override;
     void SetStrokeColor(const CColorValue& color, std::string_view pattern) override;
     void SetFillColor(const CColorValue& color, std::string_view pattern) override;
+    void SetUnclearColor(bool isStroke, const CColorValue& color) override;
     void DoXObject(std::string_view name) override;
     void DoForm(std::string_view name, const CObjectPtr& form) override;
     void DoImage(std::string_view name, const CObjectPtr& image) override;
@@ -33,10 +37,14 @@ private:
 
     // No colour where the options leave them as they are.
     [[nodiscard]] CColorValue Convert(const CPaint& paint);
+    // Both for the current colour. False where it stays as it is.
+    bool WriteConverted(bool isStroke);
+    void WriteSource(bool isStroke); // in the space that the source has chosen
     void DrawWithin(const BSE::CRect& area, std::string_view name);
 
     CContentPass& m_pass;
     CUsedResources& m_resources;
+    std::int32_t m_conversion;
     bool m_isExact = true;
     bool m_usesResources = false;
 };

@@ -51,10 +51,12 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
     try {
         if (!Prepare()) return false;
         const bool isExtracted = ExtractFiles();
-        CFontPass fonts(m_input, m_options, m_fontRequests, m_redundantObjects);
+        COptions options = m_options;
+        if (m_analysis.needsItsColors) options.colorConversion = eConvNone;
+        CFontPass fonts(m_input, options, m_fontRequests, m_redundantObjects);
         m_isInputChanged = true;
         fonts.Run();
-        CCopyPass copy(m_input, m_output, m_options, m_analysis, m_redundantObjects, m_errors);
+        CCopyPass copy(m_input, m_output, options, m_analysis, m_redundantObjects, m_errors);
         CVersion version = GetOutputVersion();
         if (fonts.HasUnembeddedFonts()) DropPDFA(version);
         copy.SetVersion(version);

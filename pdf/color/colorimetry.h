@@ -61,13 +61,13 @@ using CInks = std::array<double, 4>;
     return color;
 }
 
-// As much black as goes.
+// As much black as goes. The other inks share the light that it leaves; where that is next to nothing, they
+// fade out with it, or the slightest tint would print black in full colours.
 [[nodiscard]] inline CInks SeparateInks(const CTriple& rgb) {
     const CTriple inks{1 - rgb[0], 1 - rgb[1], 1 - rgb[2]};
     const double black = std::ranges::min(inks);
-    if (black >= 1) return {0, 0, 0, 1};
-    return {(inks[0] - black) / (1 - black), (inks[1] - black) / (1 - black), (inks[2] - black) / (1 - black),
-            black};
+    const double light = std::max(1 - black, 1.0 / 16);
+    return {(inks[0] - black) / light, (inks[1] - black) / light, (inks[2] - black) / light, black};
 }
 
 } // namespace PDF

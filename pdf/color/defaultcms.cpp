@@ -116,10 +116,9 @@ private:
         } else if (m_toFormat == TPixelFormat::CMYK) {
             const int inks[] = {255 - rgb.r, 255 - rgb.g, 255 - rgb.b};
             const int black = std::ranges::min(inks);
-            // Pure black takes all inks.
+            const int light = std::max(255 - black, 16); // see SeparateInks
             for (std::size_t i = 0; i < 3; ++i)
-                to[i] =
-                    static_cast<unsigned char>(black < 255 ? (inks[i] - black) * 255 / (255 - black) : 255);
+                to[i] = static_cast<unsigned char>((inks[i] - black) * 255 / light);
             to[3] = static_cast<unsigned char>(black);
         } else {
             WriteRGB(to, m_toFormat, rgb.r, rgb.g, rgb.b);

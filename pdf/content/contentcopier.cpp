@@ -22,6 +22,13 @@ bool CContentCopier::Parse(CParserContext& context) {
     return CContentParser::Parse(context);
 }
 
+// The last W of a form clips by the path that its page paints next. Behind that of a page comes nothing.
+bool CContentCopier::Finish() {
+    if (!m_generator) return false;
+    if (m_isForm) WritePendingClip();
+    return m_generator->Finish();
+}
+
 void CContentCopier::UseResource(TCategory category, std::string_view name) {
     constexpr std::array<std::string_view, kCategoryCount> keys{"ColorSpace", "ExtGState",  "Font",
                                                                 "Pattern",    "Properties", "Shading"};
@@ -78,12 +85,25 @@ void CContentCopier::SetFillColor(const CColorValue& color, std::string_view pat
     m_generator->SetFillColor(color, pattern);
 }
 
+// Readers that keep the old colour need to know it.
+void CContentCopier::SetUnclearColor(bool isStroke, const CColorValue& color) {
+    m_generator->WriteGraphicsState();
+    isStroke ? m_generator->SetStrokeColor(color, {}) : m_generator->SetFillColor(color, {});
+}
+
 // The state may change between the segments of a path, which all follow the state at its end.
 void CContentCopier::WritePath() {
     m_path.Generate(*m_generator);
     m_path.Clear();
     if (m_isClipPending) m_generator->Clip();
     m_isClipPending = false;
+}
+
+void CContentCopier::WritePendingClip() {
+    if (!m_isClipPending || !m_path.IsEmpty()) return;
+    m_generator->ClipByNextPath();
+    m_isClipPending = false;
+    SetPainted();
 }
 
 void CContentCopier::Stroke() {

@@ -31,7 +31,7 @@ public:
     // isn't known here. Before SetTarget.
     void SetForm() { m_isForm = true; }
     // False when something was lost on its way to the target.
-    [[nodiscard]] bool Finish() { return m_generator && m_generator->Finish(); }
+    [[nodiscard]] bool Finish();
 
 protected:
     void SaveGraphicsState() override { m_generator->SaveGraphicsState(); }
@@ -49,6 +49,7 @@ protected:
     void SetFillColorSpace(std::string_view name) override;
     void SetStrokeColor(const CColorValue& color, std::string_view pattern) override;
     void SetFillColor(const CColorValue& color, std::string_view pattern) override;
+    void SetUnclearColor(bool isStroke, const CColorValue& color) override;
 
     void MoveTo(double x, double y) override { m_path.MoveTo(x, y); }
     void LineTo(double x, double y) override { m_path.LineTo(x, y); }
@@ -66,6 +67,7 @@ protected:
     void Fill() override;
     void FillStroke() override;
     void EndPath() override;
+    void AbandonPath() override { m_path.Clear(); }
 
     void PaintShading(std::string_view name) override;
     void DrawInlineImage(const CObjectPtr& image) override;
@@ -92,6 +94,9 @@ protected:
 
     // Called once for each name that the operators use; `category` is the key of the resources.
     virtual void CopyResource(std::string_view category, std::string_view name);
+
+    // The path that a W waits for may be the first one of a form, or the first one behind it.
+    void WritePendingClip();
 
     [[nodiscard]] CContentGeneratorEx& GetGenerator() { return *m_generator; }
     [[nodiscard]] IContentDocument& GetTarget() const { return m_target; }

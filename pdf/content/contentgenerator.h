@@ -51,6 +51,8 @@ public:
     bool CurveTo(double x1, double y1, double x2, double y2, double x3, double y3);
     bool ClosePath();
     bool Clip();
+    // For a path that other content may paint.
+    void ClipByNextPath() { WriteOperator(m_clipsEvenOdd ? "W*" : "W"); }
     void SetFillRule(bool evenOdd) { m_fillsEvenOdd = evenOdd; }
     void SetClipRule(bool evenOdd) { m_clipsEvenOdd = evenOdd; }
     bool Stroke();

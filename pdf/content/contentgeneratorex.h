@@ -27,6 +27,8 @@ public:
     // written, and what it sets always.
     void ResetStates();
     using CContentGenerator::KeepTextObjects;
+    // Now, instead of before the next operator that needs it.
+    void WriteGraphicsState() { UpdateGraphicsState(); }
 
     void SaveGraphicsState();
     void RestoreGraphicsState();
@@ -65,6 +67,7 @@ public:
     void Circle(double x, double y, double radius);
     void Rectangle(double x, double y, double width, double height);
     using CContentGenerator::Clip;
+    using CContentGenerator::ClipByNextPath;
     using CContentGenerator::ClosePath;
     using CContentGenerator::CurveTo;
     using CContentGenerator::EndPath;

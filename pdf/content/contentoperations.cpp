@@ -34,6 +34,7 @@ void CContentParser::Execute(const COperator& operation) {
         ExecutePainting(type);
         break;
     case TOperatorCategory::Clipping:
+        m_isClipOpen = true;
         SetClipRule(type == OpWStar);
         Clip();
         break;
@@ -240,7 +241,7 @@ void CContentParser::ExecutePath(TOperator type) {
 }
 
 void CContentParser::ExecutePainting(TOperator type) {
-    m_isPathOpen = false;
+    m_isPathOpen = m_isClipOpen = false;
     const bool strokes = type != Opf && type != OpF && type != OpfStar;
     const bool fills = type != OpS && type != Ops;
     if (type == Ops || type == Opb || type == OpbStar) ClosePath();
@@ -383,14 +384,14 @@ void CContentParser::ReadColor(bool isStroke) {
         pattern = components.back().text;
         components = components.first(components.size() - 1);
     }
-    const CColorSpace* space = (isStroke ? m_state.stroke : m_state.fill).space;
+    CPaint& paint = isStroke ? m_state.stroke : m_state.fill;
+    const CColorSpace* space = paint.space;
     if (pattern.empty() && space) {
         const auto count = static_cast<std::size_t>(space->GetNComponents());
         if (components.size() < count || count == 0) {
             ReportOperator(PDF_E_OPERANDS);
             return;
         }
-        components = components.last(count);
     }
     CColorValue color;
     for (const COperand& component : components) {
@@ -399,6 +400,12 @@ void CContentParser::ReadColor(bool isStroke) {
             return;
         }
         color.Add(component.real);
+    }
+    if (pattern.empty() && space && color.GetCount() > space->GetNComponents()) {
+        SetUnclearColor(isStroke, color);
+        paint.color = color;
+        paint.pattern.Reset();
+        return;
     }
     ChangeColor(isStroke, color, pattern);
 }
@@ -411,6 +418,7 @@ void CContentParser::ChangeColorSpace(bool isStroke, std::string_view name) {
     if (!space) ReportName(PDF_E_UNKCOLORSPACE, name);
     CPaint& paint = isStroke ? m_state.stroke : m_state.fill;
     paint.space = space;
+    paint.spaceName = name;
     paint.color = space ? space->GetInitialColor() : CColorValue();
     paint.pattern.Reset();
     isStroke ? SetStrokeColorSpace(name) : SetFillColorSpace(name);

@@ -98,10 +98,11 @@ bool CContentParser::Parse(CParserContext& context) {
         Execute(*operation);
         DropOperands();
     }
-    m_isBalanced &= !m_isPathOpen && !m_isInText && CountOpenStates() == 0 && CountOpenMarks() == 0;
+    m_isBalanced &=
+        !m_isPathOpen && !m_isClipOpen && !m_isInText && CountOpenStates() == 0 && CountOpenMarks() == 0;
     if (m_isPathOpen) {
         ReportOperator(PDF_I_UNUSEDPATH);
-        EndPath();
+        AbandonPath();
     }
     if (m_isInText) {
         ReportOperator(PDF_E_ENDTEXT);

@@ -89,6 +89,9 @@ protected:
     // The pattern's name is empty when there is none. Under an unknown colour space all numbers arrive.
     virtual void SetStrokeColor(const CColorValue&, std::string_view /*pattern*/) {}
     virtual void SetFillColor(const CColorValue&, std::string_view /*pattern*/) {}
+    // More numbers than the space has components. Some readers take the first ones, some the last ones, and
+    // some keep the colour that GetState still has.
+    virtual void SetUnclearColor(bool /*isStroke*/, const CColorValue&) {}
 
     // Path construction; the first call for a path is MoveTo or Rectangle.
     virtual void MoveTo(double, double) {}
@@ -105,6 +108,8 @@ protected:
     virtual void Fill() {}
     virtual void FillStroke() {}
     virtual void EndPath() {}
+    // The content has ended before the path was painted.
+    virtual void AbandonPath() { EndPath(); }
 
     virtual void PaintShading(std::string_view) {}
     // An indirect object that belongs to no file: the dictionary with its short keys, and the data. Only the
@@ -243,6 +248,7 @@ private:
     double m_largestNumber;
 
     bool m_isPathOpen = false;
+    bool m_isClipOpen = false;
     bool m_isInText = false;
     BSE::CPoint m_currentPoint;
     BSE::CPoint m_pathStart;

@@ -73,7 +73,7 @@ void CRareState::Apply(std::string_view key, const CObjectPtr& value) {
 }
 
 CGraphicsState::CGraphicsState(const CColorSpace* gray)
-    : stroke{gray, {0}, {}}, fill{gray, {0}, {}}, m_rare(BSE::MakeObject<CSharedRareState>()) {}
+    : stroke{gray, {0}, {}, "DeviceGray"}, fill(stroke), m_rare(BSE::MakeObject<CSharedRareState>()) {}
 
 CRareState& CGraphicsState::EditRare() {
     if (m_rare->IsShared()) m_rare = BSE::MakeObject<CSharedRareState>(*m_rare);

@@ -6,6 +6,7 @@
 #include "pdf/color/colorspace.h"
 #include "pdf/fonts/font.h"
 
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -73,6 +74,9 @@ struct CPaint {
     const CColorSpace* space = nullptr; // the document's; null when the content named none that exists
     CColorValue color;
     CObjectPtr pattern;
+    // What the content calls the space; empty when whoever draws the content has chosen it.
+    std::string spaceName;
+    [[nodiscard]] bool IsInherited() const { return spaceName.empty(); }
     friend bool operator==(const CPaint&, const CPaint&) = default;
 };
 

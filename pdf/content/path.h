@@ -21,6 +21,7 @@ public:
     }
     void ClosePath() { Add(TSegment::Close, {}); }
 
+    [[nodiscard]] bool IsEmpty() const { return m_segments.empty(); }
     // Keeps its room for the next path.
     void Clear();
     // Constructs the path there.

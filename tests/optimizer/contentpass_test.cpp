@@ -99,6 +99,67 @@ TEST(ContentPass, ConvertsColorsButNoPatterns) {
     EXPECT_EQ(ListNames(saved.GetPage(1)["Resources"]), "Pattern ");
 }
 
+// Numbers mean nothing without a colour space. Some forms set colours in the one that they find.
+TEST(ContentPass, WritesColorsTogetherWithTheirSpace) {
+    struct Case {
+        std::string content;
+        std::string form;
+        std::string converted;
+        std::string convertedForm;
+    };
+    const std::string area = "0 0 9 9 re f ";
+    const std::string spot = "/CS0 cs .5 sc ";
+    const Case cases[] = {
+        {"1 sc " + area, "", "1 1 1 rg " + area, ""},
+        {"1 SC 0 0 m 9 9 l S", "", "1 1 1 RG 0 0 m 9 9 l S ", ""},
+        {spot + area + ".1 .2 sc " + area, "", ".5 .5 .5 rg " + area + "/CS0 cs .5 scn .1 .2 scn " + area,
+         ""},
+        {spot + area + "/F Do " + area, "0 0 0 0 k " + area, ".5 .5 .5 rg " + area + "/F Do " + area,
+         "1 1 1 rg " + area},
+        {spot + area + "/F Do " + area, ".2 scn " + area + "0 g " + area,
+         ".5 .5 .5 rg " + area + "q /CS0 cs .5 scn /F Do Q " + area, ".2 scn " + area + "0 g " + area},
+        {spot + area + "/F Do " + area, "q /G Do Q 0 g " + area,
+         ".5 .5 .5 rg " + area + "q /CS0 cs .5 scn /F Do Q " + area, "q /G Do Q 0 g " + area},
+        {spot + area + "/F Do", spot + "0 G /G Do", ".5 .5 .5 rg " + area + "/F Do ",
+         "0 0 0 RG .5 .5 .5 rg q 0 G /CS0 cs .5 scn /G Do Q "},
+    };
+    for (const Case& test : cases) {
+        CSaved saved({"/Resources 5 0 R/Contents 4 0 R"},
+                     {SpellStream("", test.content),
+                      "<</ColorSpace<</CS0[/Separation/A/DeviceGray 8 0 R]>>/XObject<</F 6 0 R/G 7 0 R>>>>",
+                      Form("/Resources 5 0 R", test.form), Form("/Resources 5 0 R", "1 sc " + area),
+                      "<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>"},
+                     [](COptions& options) {
+                         options.optimizeResources = true;
+                         options.colorConversion = eConvRGB;
+                     });
+        EXPECT_EQ(saved.GetContent(1), test.converted) << test.content << test.form;
+        const CObjectPtr form = saved.GetPage(1)["Resources"]["XObject"]["F"];
+        EXPECT_EQ(form ? ReadText(form.GetDecodedStream()) : "", test.convertedForm) << test.form;
+    }
+}
+
+// Transfer functions change the components of a colour one by one. What masks and glyphs inherit is up to the
+// reader.
+TEST(ContentPass, KeepsTheColorsThatSomethingReliesOn) {
+    const std::pair<std::string, bool> cases[] = {
+        {"/TR/Identity/TR2/Default", false},        {"/TR 5 0 R", true},
+        {"/TR2[5 0 R 5 0 R 5 0 R 5 0 R]", true},    {"/SMask<</S/Luminosity/G 6 0 R>>", true},
+        {"/SMask<</S/Luminosity/G 7 0 R>>", false},
+    };
+    for (const auto& [entries, isKept] : cases) {
+        CSaved saved({"/Resources<</ExtGState<</GS<<" + entries + ">>>>>>/Contents 4 0 R"},
+                     {SpellStream("", "1 0 0 rg 0 0 9 9 re f /GS gs 0 0 9 9 re f"),
+                      "<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>", Form("", "1 sc 0 0 9 9 re f"),
+                      Form("", "1 g 0 0 9 9 re f")},
+                     [](COptions& options) {
+                         options.optimizeResources = true;
+                         options.colorConversion = eConvGray;
+                     });
+        EXPECT_EQ(saved.GetContent(1).find("1 0 0 rg") != std::string::npos, isKept) << entries;
+    }
+}
+
 // What other programs install must not change colours: some bring a profile whose black ink is gray.
 TEST(ContentPass, KeepsBlackInkBlack) {
     CSaved saved({"/Contents 4 0 R"}, {SpellStream("", "0 0 0 1 k 0 0 9 9 re f")}, [](COptions& options) {

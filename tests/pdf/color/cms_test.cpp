@@ -63,7 +63,7 @@ TEST(ColorManagement, IsChosenByName) {
         CBytes black; // from RGB
     };
     const Case cases[] = {
-        {"NONE", {0, 255, 255}, {255, 255, 255, 255}},
+        {"NONE", {0, 255, 255}, {0, 0, 0, 255}},
         {"Neugebauer", {0, 174, 239}, {0, 0, 0, 255}},
         {table, {127, 63, 0}, {0, 0, 0, 255}},
     };
@@ -97,17 +97,31 @@ TEST(ColorManagement, AgreesWithTransicc) {
     ExpectNear(Convert(*cms, CMYK, RGB, inks), AskTransicc("-o*sRGB -i" + path, percent, 1));
 }
 
-TEST(ColorManagement, KeepsPaperWhiteAndGrayNeutral) {
+TEST(ColorManagement, KeepsPaperWhite) {
     const auto cms = CCMS::Create("lcms", {}, {}, false);
     EXPECT_EQ(Convert(*cms, RGB, CMYK, {255, 255, 255}), CBytes({0, 0, 0, 0}));
     EXPECT_EQ(Convert(*cms, CMYK, BGRA, {0, 0, 0, 0}), CBytes({255, 255, 255, 255}));
-    const CBytes gray = Convert(*cms, RGB, CMYK, {128, 128, 128});
-    for (int ink = 0; ink < 3; ++ink) EXPECT_LE(gray[static_cast<std::size_t>(ink)], 3);
-    EXPECT_NEAR(gray[3], 127, 3);
 
     const CColorTransform* shared = cms->GetCMYKToRGBTransform();
     ASSERT_TRUE(shared);
     EXPECT_EQ(cms->GetCMYKToRGBTransform(), shared);
+}
+
+// Text in several inks has coloured fringes.
+TEST(ColorManagement, PrintsGrayInBlackAloneAndDarkHuesWithoutAStep) {
+    for (const std::string engine : {"lcms", "neugebauer", "none"}) {
+        const auto cms = CCMS::Create(engine, {}, {}, false);
+        CBytes last{0, 0, 0, 255};
+        for (int i = 0; i < 256; ++i) {
+            const auto value = static_cast<unsigned char>(i);
+            const CBytes gray = Convert(*cms, RGB, CMYK, {value, value, value});
+            EXPECT_EQ(gray, CBytes({0, 0, 0, gray[3]})) << engine << i;
+            EXPECT_NEAR(gray[3], 255 - i, 3) << engine << i;
+            const CBytes red = Convert(*cms, RGB, CMYK, {value, 0, 0});
+            for (std::size_t ink = 0; ink < 4; ++ink) EXPECT_NEAR(red[ink], last[ink], 17) << engine << i;
+            last = red;
+        }
+    }
 }
 
 // Thousands of steps in it would hold the host for hours.

@@ -64,6 +64,8 @@ TEST(ContentCopier, WritesTheSamePicture) {
          "/Span<</MCID 3/L(x)/A[1 .5/N]>>BDC /Artifact BMC EMC /T/Pr0 DP EMC "},
         {"BI /W 2 /H 2 /BPC 8 /CS /G /I true ID abEI EI 0 0 m 1 1 l S",
          "BI /W 2\n/H 2\n/BPC 8\n/CS /G\n/I true\nID abEI\nEI 0 0 m 1 1 l S "},
+        // Each reader makes something else of a number too many; some keep the colour before it.
+        {".5 sc .1 .2 sc 0 0 9 9 re f .3 sc 0 0 9 9 re f", ".5 g .1 .2 scn 0 0 9 9 re f .3 g 0 0 9 9 re f "},
         {"/Fm0 Do /Sh0 sh Qq 1 0 0 rg 0 0 9 9 re f*", "/Fm0 Do /Sh0 sh 1 0 0 rg 0 0 9 9 re f* "},
     };
     const std::string_view resources =
@@ -85,6 +87,10 @@ TEST(ContentCopier, LeavesToFormsWhatTheyInherit) {
         {".1 .2 .3 sc 0 0 9 9 re f", ".1 .2 .3 scn 0 0 9 9 re f "},
         {"BT 0 90 Td (a) Tj T* (b) Tj (c) ' 0 -5 Td (d) Tj T* 1 0 0 1 2 3 Tm (e) Tj ET",
          "BT 0 90 Td (a)Tj T* (b)Tj T* (c)Tj 0 -5 Td (d)Tj T* 1 0 0 1 2 3 Tm (e)Tj ET "},
+        // The next path that its page paints clips.
+        {"0 0 9 9 re f W*", "0 0 9 9 re f W* "},
+        {"0 0 9 9 re f 1 1 2 2 re W", "0 0 9 9 re f W "},
+        {"0 0 9 9 re f W n", "0 0 9 9 re f "},
         {"q BT 12 TL (a) Tj T* (b) Tj T* (c) Tj ET Q BT T* (d) Tj ET",
          "q BT (a)Tj 0 -12 TD (b)Tj (c)' ET Q BT T* (d)Tj ET "},
     };
