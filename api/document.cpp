@@ -9,6 +9,29 @@
 
 namespace {
 
+// Keeps the first error: what follows from it says less.
+class CCause final : public BSE::CErrorHandler {
+public:
+    // Null when all went well.
+    [[nodiscard]] BSE::CErrorPtr Take();
+
+protected:
+    void Handle(BSE::CErrorPtr error) override {
+        if (!m_error) m_error = std::move(error);
+    }
+
+private:
+    BSE::CErrorPtr m_error;
+};
+
+BSE::CErrorPtr CCause::Take() {
+    const auto* const status =
+        m_error && m_error->GetCode() == BSE_E_HTTP_RESP ? m_error->GetProperties().Find("code") : nullptr;
+    // The server was willing, but sent no data or didn't say how many.
+    if (status && status->GetInt() / 100 == 2) return std::make_unique<BSE::CError>(BSE_E_STREAM_LENGTH);
+    return std::move(m_error);
+}
+
 template <typename Character>
 bool Open(CAPIHandle* handle, const Character* path, const Character* password) {
     return Call(handle, [&](CAPIHandle& api) {
@@ -16,7 +39,14 @@ bool Open(CAPIHandle* handle, const Character* path, const Character* password) 
         api.Close();
         const std::u16string name = GetPath(path);
         // Without a name the stream would be the standard input.
-        return api.Open(name.empty() ? nullptr : BSE::OpenInputStream(name, nullptr), GetPassword(password));
+        if (name.empty()) return api.Open(nullptr, GetPassword(password));
+        CCause cause;
+        const BSE::CByteStreamPtr stream = BSE::OpenInputStream(name, &cause);
+        if (api.Open(stream, GetPassword(password))) return true;
+        // Of files there is nothing to tell but that they couldn't be opened.
+        if (name.starts_with(u"http:") && !stream.IsValid())
+            if (BSE::CErrorPtr error = cause.Take()) api.Report(std::move(error));
+        return false;
     });
 }
 

@@ -28,7 +28,7 @@ private:
 // Used by one thread at a time. Its operations may throw: only Call lets a host near them.
 struct CAPIHandle final : BSE::CAPIErrorHandler {
 public:
-    CAPIHandle() : m_optimizer(this) { SetReportLevel(BSE::ReportLevel::Everything); }
+    CAPIHandle() : m_optimizer(this) { SetReportLevel(BSE::ReportLevel::RecordOnly); }
 
     [[nodiscard]] PDF::COptimizer& GetOptimizer() { return m_optimizer; }
     [[nodiscard]] PDF::COptions& GetOptions() { return m_optimizer.GetOptions(); }
@@ -45,6 +45,9 @@ public:
     void ReportException() noexcept;
 
 private:
+    void Drop(BSE::CErrorPtr error) override { m_lastReport = std::move(error); }
+
+    BSE::CErrorPtr m_lastReport; // its code is GetLastCode, unless that was cleared
     PDF::COptimizer m_optimizer;
     BSE::CByteStreamPtr m_savedDocument; // until the host fetches it
     CHostBuffer m_buffer;

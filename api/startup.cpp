@@ -13,13 +13,20 @@ namespace {
 
 std::atomic<bool> g_isInitialized = false;
 
-// A host may change its environment and its current folder later, so both are read now.
+void ConnectServices() {
+    PDF::CLibrary::GetLibrary().SetServices(
+        {.createCMS = &PDF::CCMS::Create, .createFontCollection = &PDF::CInstalledFontCollection::Create});
+}
+
+// A host may change its environment and its current folder later, so both are read now. Colours and fonts are
+// there for hosts that never call KalvexInitialize, too.
 [[gnu::constructor]] void OnLoad() noexcept {
     try {
         BSE::CTracer::Get();
         BSE::CLibrary::GetInstance();
+        ConnectServices();
     } catch (...) {
-        // Both come to life on first use then.
+        // The first two come to life on first use then, and KalvexInitialize connects the services.
     }
 }
 
@@ -27,9 +34,7 @@ std::atomic<bool> g_isInitialized = false;
 
 void KalvexInitialize() {
     try {
-        PDF::CLibrary::GetLibrary().SetServices(
-            {.createCMS = &PDF::CCMS::Create,
-             .createFontCollection = &PDF::CInstalledFontCollection::Create});
+        ConnectServices();
         g_isInitialized = true;
     } catch (...) {
         // There was no memory. The missing version tells it.

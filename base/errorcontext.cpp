@@ -64,7 +64,7 @@ void CErrorHandler::Report(CErrorPtr error) {
     if (!error) return;
     m_lastCode = error->GetCode();
     m_flags |= IsPlainCode(m_lastCode) ? 0x80000000 : m_lastCode;
-    if (!Passes(m_lastCode, m_level)) return;
+    if (!Passes(m_lastCode, m_level)) return Drop(std::move(error));
     AddContext(*error);
     if (m_listener) {
         m_listener->OnError(std::move(error));

@@ -90,6 +90,8 @@ public:
 
 protected:
     virtual void Handle(CErrorPtr error) = 0;
+    // What doesn't pass the level: only its code counts, unless somebody wants to describe it later.
+    virtual void Drop(CErrorPtr) {}
 
 private:
     std::uint32_t m_lastCode = 0;

@@ -1,5 +1,5 @@
 /* Writes a smaller copy of a PDF: optimize [NAME=VALUE ...] IN OUT
- * A host like any other: it knows the library by its public header alone. */
+ * A host like any other: it knows the library by its public headers alone. */
 #define _POSIX_C_SOURCE 200809L
 #include <kalvex.h>
 
@@ -87,14 +87,21 @@ static void PrintHelp(KalvexHandle handle) {
     size_t i;
     puts("optimize [NAME=VALUE ...] IN OUT\n"
          "Writes a smaller copy of the PDF IN, a file or an http URL, to OUT.\n\n"
+         "Images lose what no screen shows, fonts the glyphs that nobody reads; all parts of the document\n"
+         "and its colours stay. With no option given, OUT is never larger than IN.\n\n"
          "  Password                  of the input, when it has one\n"
          "  UserPassword, OwnerPassword, Permissions\n"
          "                            protect the output; permissions are a sum of 4 print, 8 modify,\n"
          "                            16 copy, 32 annotate, 256 fill forms, 512 accessibility,\n"
          "                            1024 assemble, 2048 print in high quality\n"
-         "  Profile                   0 default, 1 web, 2 print, 3 smallest file, 4 scans in layers;\n"
-         "                            give it first, since it sets all other options\n\n"
-         "Options, their defaults and what their values mean:");
+         "  Profile                   sets all other options, so give it first:\n"
+         "                            0 copy what is reached, changing nothing\n"
+         "                            1 web: also drops structure and metadata, colours become RGB\n"
+         "                            2 print: full resolution, colours become CMYK; drops the structure\n"
+         "                            3 smallest file: also drops forms and notes once they are drawn\n"
+         "                            4 scans in layers: sharp letters over a small background\n"
+         "                            5 copy, with fonts merged that are parts of one\n\n"
+         "Options, their values when none is given, and what these mean:");
     for (i = 0; i < COUNT(options); ++i)
         printf("  %-25s [%d] %s\n", options[i].name, (int)options[i].get(handle), options[i].meaning);
     for (i = 0; i < COUNT(resolutions); ++i)
@@ -191,6 +198,13 @@ static int Set(KalvexHandle handle, char* argument, Access* access) {
     return 1;
 }
 
+/* A report, a presentation or a scan: as small as a screen allows, with everything that it consists of. */
+static void SetDefaults(KalvexHandle handle) {
+    KalvexSetProfile(handle, eOptimizationProfileWeb);
+    KalvexSetStrip(handle, 0);
+    KalvexSetColorConversion(handle, eConvNone);
+}
+
 /* -1 for what isn't a file: whoever opens a pipe takes its data. */
 static long long GetSize(const char* path) {
     struct stat status;
@@ -213,14 +227,75 @@ static void PrintSizes(long long before, long long after) {
         fputs(", the same size\n", stderr);
 }
 
-static void PrintError(const char* what, KalvexHandle handle) {
+static int StartsWith(const char* text, const char* start) {
+    return strncmp(text, start, strlen(start)) == 0;
+}
+
+static void PrintMessage(const char* what, KalvexHandle handle) {
+    const uint32_t code = KalvexGetErrorCode(handle);
     const char* const text = KalvexGetErrorTextA(handle);
-    fprintf(stderr, "optimize: %s: 0x%08X %s\n", what, (unsigned)KalvexGetErrorCode(handle),
-            text ? text : "");
+    const char* advice = "";
+    if (code == PDF_OPT_W_RMSIGANNOT)
+        advice = " It no longer held; FlattenSignatureFields=1 draws it into its page.";
+    if (code == BSE_E_STREAM_LENGTH && StartsWith(what, "http:"))
+        advice = " The server must tell the file's length, or a part could pass for the whole.";
+    fprintf(stderr, "optimize: %s: 0x%08X %s%s\n", what, (unsigned)code, text ? text : "", advice);
+}
+
+static int IsSameFile(const char* a, const char* b) {
+    struct stat first;
+    struct stat second;
+    return stat(a, &first) == 0 && stat(b, &second) == 0 && S_ISREG(first.st_mode) &&
+           first.st_dev == second.st_dev && first.st_ino == second.st_ino;
+}
+
+/* Readers accept some bytes before the header. Data for forms (FDF) have another one. */
+static int IsPdf(FILE* file) {
+    char start[1024];
+    const size_t length = fread(start, 1, sizeof start, file);
+    size_t i;
+    rewind(file);
+    for (i = 0; i + 5 <= length; ++i)
+        if (memcmp(start + i, "%PDF-", 5) == 0) return 1;
+    return 0;
+}
+
+/* Puts the content of one file into the place of another's, which has room for it: it isn't smaller. */
+static int CopyOver(FILE* from, const char* path) {
+    char part[65536];
+    size_t length;
+    int isCopied;
+    FILE* const to = fopen(path, "wb");
+    if (!to) return 0;
+    while ((length = fread(part, 1, sizeof part, from)) > 0 && fwrite(part, 1, length, to) == length) {
+    }
+    isCopied = !ferror(from) && !ferror(to) && length == 0;
+    isCopied = fclose(to) == 0 && isCopied;
+    if (!isCopied) remove(path);
+    return isCopied;
+}
+
+/* A file that is as small as it can be stays as it is. */
+static int KeepSmaller(const char* in, const char* out) {
+    const long long before = GetSize(in);
+    const long long after = GetSize(out);
+    FILE* file;
+    int isKept = 1;
+    if (before < 0 || after < before) return 1;
+    file = fopen(in, "rb");
+    if (!file) return 1;
+    if (IsPdf(file)) {
+        isKept = CopyOver(file, out);
+        if (isKept)
+            fprintf(stderr, "optimize: %s is as small as it gets: %s is a copy of it\n", in, out);
+        else
+            fprintf(stderr, "optimize: %s: can't be written: %s\n", out, strerror(errno));
+    }
+    fclose(file);
+    return isKept;
 }
 
 static int Optimize(KalvexHandle handle, const char* in, const char* out, const Access* access) {
-    const long long before = GetSize(in);
     char16_t* const wideIn = ToWide(in);
     char16_t* const wideOut = ToWide(out);
     const int isOpen = KalvexOpenW(handle, wideIn, access->password);
@@ -229,9 +304,13 @@ static int Optimize(KalvexHandle handle, const char* in, const char* out, const 
     const uint32_t code = KalvexGetErrorCode(handle);
     free(wideIn);
     free(wideOut);
-    /* After a save an error tells that something that was asked for couldn't be done; the file is sound. */
-    if (!isSaved || code >> 31) PrintError(isOpen ? out : in, handle);
-    if (isSaved) PrintSizes(before, GetSize(out));
+    if (!isOpen && (StartsWith(in, "https:") || StartsWith(in, "ftp:")))
+        fprintf(stderr, "optimize: %s: only http URLs can be read here; download the file first\n", in);
+    else if (isOpen && !isSaved && IsSameFile(in, out))
+        fprintf(stderr, "optimize: %s: is the input itself; give the copy another name\n", out);
+    /* Warnings tell what a reader will miss in a file that is sound otherwise; notices are for programs. */
+    else if (!isSaved || code & 0x80008000)
+        PrintMessage(isOpen ? out : in, handle);
     return isSaved;
 }
 
@@ -243,17 +322,22 @@ int main(int argc, char** argv) {
 
     KalvexInitialize();
     handle = KalvexCreateObject();
+    SetDefaults(handle);
     if (argc == 2 && strcmp(argv[1], "--help") == 0) {
         PrintHelp(handle);
     } else if (argc < 3) {
         fputs("usage: optimize [NAME=VALUE ...] IN OUT; optimize --help lists the names\n", stderr);
         done = 0;
     } else {
+        const char* const in = argv[argc - 2];
+        const char* const out = argv[argc - 1];
         for (i = 1; done && i < argc - 2; ++i) {
             done = Set(handle, argv[i], &access);
             if (!done) fprintf(stderr, "optimize: %s: no such option or value\n", argv[i]);
         }
-        done = done && Optimize(handle, argv[argc - 2], argv[argc - 1], &access);
+        done = done && Optimize(handle, in, out, &access);
+        if (argc == 3) done = done && KeepSmaller(in, out);
+        if (done) PrintSizes(GetSize(in), GetSize(out));
     }
     free(access.password);
     free(access.userPassword);

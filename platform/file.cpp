@@ -240,6 +240,8 @@ File File::OpenPath(std::u16string_view path, Open mode, Code& code) {
 
 File File::Standard(int descriptor) {
     if (descriptor < 0 || descriptor > 2 || fcntl(descriptor, F_GETFD) < 0) return {};
+    // What the host has printed before comes before our data.
+    if (descriptor == 1) std::fflush(stdout);
     return File(descriptor, true);
 }
 

@@ -1,11 +1,13 @@
 /* Kalvex makes PDF files smaller.
  *
+ *     KalvexInitialize();
  *     KalvexHandle handle = KalvexCreateObject();
  *     KalvexSetProfile(handle, eOptimizationProfileWeb);
  *     if (!KalvexOpenA(handle, "in.pdf", NULL) ||
  *         !KalvexSaveAsA(handle, "out.pdf", NULL, NULL, ePermNoEncryption))
  *         printf("failed: 0x%08X\n", KalvexGetErrorCode(handle));
  *     KalvexDestroyObject(handle);
+ *     KalvexUnInitialize();
  *
  * A handle holds the options, at most one open document, and the code of what was reported last. One thread
  * at a time may use it; other handles may be at work beside it. Options stay set from one document to the

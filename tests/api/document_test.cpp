@@ -1,4 +1,6 @@
 // Documents through the exported functions: opening, saving, and the codes of what goes wrong.
+#include "../loopback.h"
+
 #include <gtest/gtest.h>
 #include <kalvex.h>
 
@@ -147,6 +149,26 @@ TEST_F(Document, ThatCannotBeOpenedGivesItsCode) {
     EXPECT_EQ(KalvexGetErrorTextA(handle.get()), nullptr);
 }
 
+TEST_F(Document, ThatAServerDoesNotSendTellsWhy) {
+    const struct {
+        std::string reply;
+        std::uint32_t code;
+    } cases[] = {
+        {"HTTP/1.1 404 Not Found\r\nContent-Length: 1\r\n\r\nx", BSE_E_HTTP_RESP},
+        {"HTTP/1.1 301 Moved\r\nLocation: /x\r\nContent-Length: 0\r\n\r\n", BSE_E_HTTP_RESP},
+        {"HTTP/1.1 200 OK\r\n\r\n" + m_pdf, BSE_E_STREAM_LENGTH},
+        {"HTTP/1.1 200 OK\r\nContent-Length: 9999\r\n\r\n" + m_pdf, BSE_E_TCP_RESP},
+        {"HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(m_pdf.size()) + "\r\n\r\n" + m_pdf, 0},
+    };
+    const Handle handle = Create();
+    for (const auto& [reply, code] : cases) {
+        const Server server(reply);
+        const std::string url = "http://" + server.GetHost() + "/a.pdf";
+        EXPECT_EQ(KalvexOpenA(handle.get(), url.c_str(), nullptr), code == 0) << reply;
+        EXPECT_EQ(KalvexGetErrorCode(handle.get()), code) << reply;
+    }
+}
+
 TEST_F(Document, ThatCannotBeSavedLosesNothing) {
     const Handle handle = Create();
     const auto save = [&](const char* path) {
@@ -207,6 +229,18 @@ TEST_F(Document, IsReadFromAPipeAndWrittenIntoOne) {
               "1\n");
 }
 
+// Objects that are compressed already: no writing makes them smaller.
+TEST_F(Document, IsCopiedByTheProgramWhenNothingGetsSmaller) {
+    const std::string optimize = KALVEX_BUILD_DIR "/optimize ";
+    const std::string small = m_folder / "small.pdf";
+    RunCommand(optimize + "Profile=1 " + In() + ' ' + small);
+    const std::string told = RunCommand(optimize + small + ' ' + Out());
+    EXPECT_NE(told.find("is a copy"), told.npos) << told;
+    EXPECT_EQ(ReadFile(Out()), ReadFile(small));
+    RunCommand(optimize + "Linearize=1 " + small + ' ' + Out());
+    EXPECT_NE(ReadFile(Out()), ReadFile(small));
+}
+
 TEST_F(Document, ThatClaimsPDFAIsNotEncryptedOverAnotherFile) {
     std::ofstream(Out(), std::ios::binary) << "precious";
     const Handle handle = Create();
@@ -219,8 +253,8 @@ TEST_F(Document, ThatClaimsPDFAIsNotEncryptedOverAnotherFile) {
 TEST_F(Document, ThatDoesNotFitOnTheDiskLeavesNoFile) {
     std::ofstream(In(), std::ios::binary) << MakePdf(1 << 20);
     const std::string optimize = KALVEX_BUILD_DIR "/optimize ";
-    const std::string output =
-        RunCommand("trap '' XFSZ; ulimit -f 64; " + optimize + In() + ' ' + Out() + "; echo $?");
+    const std::string output = RunCommand("trap '' XFSZ; ulimit -f 64; " + optimize + "Profile=0 " + In() +
+                                          ' ' + Out() + "; echo $?");
     EXPECT_NE(output.find("0x80410102"), output.npos) << output;
     EXPECT_TRUE(output.ends_with("\n1\n")) << output;
     EXPECT_FALSE(std::filesystem::exists(Out()));

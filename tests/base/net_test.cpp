@@ -7,7 +7,6 @@
 #include "tests/loopback.h"
 
 #include <gtest/gtest.h>
-#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -21,46 +20,6 @@
 using namespace BSE;
 
 namespace {
-
-// Takes one connection, answers with fixed bytes and hangs up.
-class Server {
-public:
-    explicit Server(std::string reply) : m_thread([this, reply = std::move(reply)] { Serve(reply); }) {}
-    ~Server() { GetRequest(); }
-
-    std::string GetHost() const { return "127.0.0.1:" + std::to_string(m_loopback.port); }
-    // Waits until the client has gone; empty when none came.
-    const std::string& GetRequest() {
-        if (m_thread.joinable()) {
-            shutdown(m_loopback.listener, SHUT_RDWR);
-            m_thread.join();
-            close(m_loopback.listener);
-        }
-        return m_request;
-    }
-
-private:
-    void Serve(const std::string& reply) {
-        const int client = accept(m_loopback.listener, nullptr, nullptr);
-        if (client < 0) return;
-        char block[2048];
-        while (m_request.find("\r\n\r\n") == m_request.npos) {
-            const ssize_t got = read(client, block, sizeof block);
-            if (got <= 0) break;
-            m_request.append(block, got);
-        }
-        for (std::size_t at = 0; at < reply.size();) {
-            const ssize_t sent = send(client, reply.data() + at, reply.size() - at, MSG_NOSIGNAL);
-            if (sent <= 0) break;
-            at += sent;
-        }
-        close(client);
-    }
-
-    const CLoopback m_loopback;
-    std::string m_request;
-    std::thread m_thread; // last, for it uses the others
-};
 
 std::string ReadBody(const CByteStreamPtr& stream) {
     std::vector<unsigned char> bytes;
