@@ -141,13 +141,15 @@ CObjectPtr CCopyPass::DictEntry(const CObjectPtr& dictionary, std::string_view k
 }
 
 bool CCopyPass::CopyInfo() {
+    CMetadata& metadata = GetOutput().GetMetadata();
     if (IsStripped(eStripMetadata)) {
         CopyInfoDictionary();
-        return true;
+    } else {
+        if (!CDocumentCopier::CopyInfo()) return false;
+        metadata.AddHistoryEvent("optimized");
     }
-    if (!CDocumentCopier::CopyInfo()) return false;
-    if (IsStripped(eStripStructTree)) GetOutput().GetMetadata().DropAccessibilityClaim();
-    GetOutput().GetMetadata().AddHistoryEvent("optimized");
+    if (IsStripped(eStripStructTree)) metadata.DropAccessibilityClaim();
+    if (IsStripped(eStripOutputIntents) || m_options.colorConversion == eConvRGB) metadata.DropPrintClaim();
     return true;
 }
 
@@ -183,13 +185,14 @@ bool CCopyPass::SortField(const CObjectPtr& field, CObjectPtr type, CObjectPtr v
     constexpr int kDeepest = 100;
     const common::DepthGuard level(walk.depth, kDeepest);
     const std::uint32_t number = field.GetObjNumber();
-    if (!level.Ok() || (number != 0 && !walk.seen.insert(number).second)) return !IsGone(field);
+    if (number != 0 && !walk.seen.insert(number).second) return !IsGone(field);
     if (const CObjectPtr own = field["FT"]) type = own;
     if (const CObjectPtr own = field["V"]) value = own;
     bool isKept = false;
     const CObjectPtr kids = field["Kids"];
-    for (const CObjectPtr& kid : Elements(kids)) isKept |= SortField(kid, type, value, walk);
-    if (kids.GetSize() == 0) {
+    const bool hasKids = level.Ok() && kids.GetSize() > 0;
+    for (int i = 0; hasKids && i < kids.GetSize(); ++i) isKept |= SortField(kids[i], type, value, walk);
+    if (!hasKids) {
         const bool isSigned = type.IsName("Sig") && value.IsDictionary();
         m_hasSignatures |= isSigned;
         isKept =

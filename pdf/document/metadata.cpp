@@ -209,6 +209,15 @@ void CMetadata::DropAccessibilityClaim() {
     if (m_xmp) RemoveProperties(*m_xmp, Ns::pdfuaid);
 }
 
+void CMetadata::DropPrintClaim() {
+    constexpr std::string_view kClaim = "GTS_PDF";
+    if (m_xmp)
+        for (const XMP::CStructure::Property& property : m_xmp->GetProperties())
+            if (property.name.starts_with(kClaim)) m_xmp->RemoveProperty(property.ns, property.name);
+    for (const auto& [key, value] : Entries(m_info))
+        if (key.starts_with(kClaim)) m_info.DeleteEntry(key);
+}
+
 void CMetadata::SetInfoEntry(std::u16string_view key, std::u16string_view value) {
     const std::string name = BSE::ToUtf8(key);
     const Entry* entry = FindEntry(name);

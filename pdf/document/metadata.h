@@ -31,6 +31,8 @@ public:
     [[nodiscard]] CVersion GetIdentification() const;
     // PDF/UA rests on the structure tree.
     void DropAccessibilityClaim();
+    // PDF/X and its kin rest on an output intent, and on colours that it describes.
+    void DropPrintClaim();
 
     // In both places; an empty text removes what both have. A text that isn't a date changes no date.
     void SetInfoEntry(std::u16string_view key, std::u16string_view value);

@@ -181,6 +181,35 @@ TEST(Optimizer, ClaimsOnlyWhatIsLeftOfPDFA) {
     EXPECT_EQ(copy.GetVersion().GetName(), "pdf1.6");
 }
 
+// PDF/X, in both places.
+TEST(Optimizer, ClaimsToBeReadyForPrintAsLongAsTheColoursStay) {
+    std::string text = SpellFile(
+        {"<</Pages 2 0 R/Metadata 3 0 R>>", "<</Kids[]>>",
+         SpellStream("",
+                     "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
+                     "xmlns:x='http://www.npes.org/pdfx/ns/id/' x:GTS_PDFXVersion='PDF/X-4'/></rdf:RDF>")});
+    const std::string_view trailer = "trailer\n<<";
+    text.insert(text.rfind(trailer) + trailer.size(), "/Info<</GTS_PDFXVersion(PDF/X-4)/GTS_Other(x)>>");
+    struct Case {
+        std::uint32_t strip;
+        std::int32_t conversion;
+        bool isClaimed;
+    };
+    for (const auto& [strip, conversion, isClaimed] :
+         {Case{0, eConvCMYK, true}, Case{eStripOutputIntents, eConvNone, false}, Case{0, eConvRGB, false}}) {
+        COptimizer optimizer(nullptr);
+        ASSERT_TRUE(optimizer.Open(MakeMemory(text)));
+        optimizer.GetOptions().strip = strip;
+        optimizer.GetOptions().colorConversion = conversion;
+        CDocument copy;
+        ASSERT_TRUE(copy.Open(Save(optimizer)));
+        EXPECT_EQ(copy.GetFile().GetInfo()["GTS_PDFXVersion"] != nullptr, isClaimed);
+        EXPECT_TRUE(copy.GetFile().GetInfo()["GTS_Other"]);
+        const std::string packet = ReadText(copy.GetCatalog()["Metadata"].GetDecodedStream());
+        EXPECT_EQ(packet.find("GTS_PDFXVersion") != packet.npos, isClaimed);
+    }
+}
+
 TEST(Optimizer, KeepsFormsWithoutSignedFields) {
     struct Case {
         std::string form;
