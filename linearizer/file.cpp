@@ -48,7 +48,7 @@ bool PDFile::Open(std::string_view bytes) {
                           common::IsDigit(static_cast<unsigned char>(m_version[2]));
     if (!isNumber) m_version = "1.7";
     if (ReadSections()) {
-        m_encrypt = Resolve(m_trailer["Encrypt"]);
+        m_encrypt = FindEncrypt();
         // The catalog of an encrypted file may not be readable yet.
         if (IsEncrypted() || HasPages()) return true;
     }
@@ -64,6 +64,16 @@ bool PDFile::Authenticate(std::string_view password) {
     else if (!HasPages())
         (void)Rebuild();
     return true;
+}
+
+// A wrong row must not make an encrypted file pass for a plain one.
+PDValue PDFile::FindEncrypt() {
+    const PDValue& encrypt = m_trailer["Encrypt"];
+    if (const PDValue& known = Resolve(encrypt); known || encrypt.GetReference() == 0) return known;
+    FindObjects();
+    const auto found = m_found.find(encrypt.GetReference());
+    const auto object = found == m_found.end() ? std::nullopt : ParseObjectAt(found->second);
+    return object ? object->value : PDValue();
 }
 
 BSE::EncryptDictionary PDFile::ReadEncryption() {
@@ -317,7 +327,7 @@ bool PDFile::Rebuild() {
         if (object && object->value["Type"].IsName("XRef")) m_trailer = object->value;
     }
     m_isRebuilt = true;
-    m_encrypt = Resolve(m_trailer["Encrypt"]);
+    m_encrypt = FindEncrypt();
     // Compressed objects can't be read before the password is known.
     return (IsEncrypted() && !m_security) || FindCatalog();
 }

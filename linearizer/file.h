@@ -40,7 +40,7 @@ public:
     [[nodiscard]] const PDObj* GetObject(std::uint32_t number);
     // Through all references; none for a missing object.
     [[nodiscard]] const PDValue& Resolve(const PDValue& value);
-    // An object stream that was asked for has filters that aren't known or can't be found.
+    // There are objects in streams that can't be decoded here, though others may know how.
     [[nodiscard]] bool HasLostObjects() const { return m_hasLostObjects; }
     // One more than the highest number in use.
     [[nodiscard]] std::uint32_t GetSize() const { return static_cast<std::uint32_t>(m_entries.size()); }
@@ -96,6 +96,7 @@ private:
     [[nodiscard]] bool FindCatalog();
     void FindCompressedObjects();
 
+    [[nodiscard]] PDValue FindEncrypt();
     [[nodiscard]] BSE::EncryptDictionary ReadEncryption();
     [[nodiscard]] const PDValue& ResolveFirst(const PDValue& value);
 

@@ -80,9 +80,11 @@ std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string
     if (isLost || filters.size() > kMostFilters) return std::nullopt;
     for (std::size_t i = 0; i < filters.size(); ++i) {
         const auto list = parameters.GetElements();
-        stream = AddFilter(std::move(stream), resolve(filters[i]),
-                           CParameters(i < list.size() ? list[i] : parameters, resolve));
-        if (!stream) return std::nullopt;
+        const PDValue& name = resolve(filters[i]);
+        if (!name) return std::nullopt;
+        stream =
+            AddFilter(std::move(stream), name, CParameters(i < list.size() ? list[i] : parameters, resolve));
+        if (!stream) return std::string();
     }
     std::string decoded;
     std::vector<unsigned char> buffer(65536);

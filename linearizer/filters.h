@@ -13,8 +13,8 @@ namespace PDL {
 // Follows references.
 using PDResolver = std::function<const PDValue&(const PDValue&)>;
 
-// Looks into cross-reference and object streams: nothing for filters that only pictures use, and when there
-// are more than `limit` bytes to decode.
+// Looks into cross-reference and object streams. Empty for filters that only pictures use: no reader finds
+// anything there. Nothing when filters are named but missing, and when there are more than `limit` bytes.
 [[nodiscard]] std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string_view data,
                                                         std::size_t limit, const PDResolver& resolve);
 

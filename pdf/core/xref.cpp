@@ -51,6 +51,7 @@ bool CXRefTable::HasCompressedObjects() const {
 void CXRefTable::SetFreeEntry(std::uint32_t number, std::uint32_t generation, std::int64_t section) {
     Entry* entry = GetEntryForWrite(number);
     if (!entry) return;
+    if (entry->object) entry->object->SetMoved(false);
     entry->kind = Kind::Free;
     entry->generation = generation;
     entry->position = section;

@@ -51,8 +51,8 @@ public:
 
     [[nodiscard]] bool HasCompressedObjects() const;
 
+    // These let go of a value that was read from another place.
     void SetFreeEntry(std::uint32_t number, std::uint32_t generation, std::int64_t section);
-    // Both let go of a value that was read from another place.
     void SetEntry(std::uint32_t number, std::uint32_t generation, std::int64_t position,
                   std::int64_t section = kNoSection);
     void SetCompressedEntry(std::uint32_t number, std::uint32_t stream, std::uint32_t index,

@@ -322,7 +322,7 @@ TEST(Encryption, CoversWhatCryptFiltersName) {
             cipher.InitEncrypt({key.data(), 16}, number, 0);
             return BSE::EncryptBytes(cipher, plain);
         };
-        const std::string text = SpellFile(
+        std::string text = SpellFile(
             {"<</Type/Catalog/Pages 2 0 R/File 5 0 R/Title" + FormatString(store(1, 's', "title")) + ">>",
              "<</Type/Pages/Count 1/Kids[3 0 R]>>",
              "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>",
@@ -341,11 +341,15 @@ TEST(Encryption, CoversWhatCryptFiltersName) {
                    ReadText(root["File"].GetDecodedStream());
         };
         const std::string expected = c.isOpen ? "title|0 0 9 9 re f|attached" : "refused";
-        EXPECT_EQ(describe(MakeMemory(text)), expected) << c.entries;
-        const auto linearized = BSE::MakeObject<BSE::CMemoryStream>();
-        const std::span input(reinterpret_cast<const unsigned char*>(text.data()), text.size());
-        EXPECT_EQ(PDL::LinearizeStream(input, "user", linearized, {}, nullptr), c.isOpen) << c.entries;
-        EXPECT_EQ(c.isOpen ? describe(linearized) : "refused", expected) << c.entries;
+        // A wrong row that calls the dictionary free must not make the file a plain one.
+        for (const char row : {'n', 'f'}) {
+            text[text.find("0000000000 65535 f") + 6 * 20 + 17] = row;
+            EXPECT_EQ(describe(MakeMemory(text)), expected) << c.entries << row;
+            const auto linearized = BSE::MakeObject<BSE::CMemoryStream>();
+            const std::span input(reinterpret_cast<const unsigned char*>(text.data()), text.size());
+            EXPECT_EQ(PDL::LinearizeStream(input, "user", linearized, {}, nullptr), c.isOpen) << c.entries;
+            EXPECT_EQ(c.isOpen ? describe(linearized) : "refused", expected) << c.entries << row;
+        }
     }
 }
 
