@@ -1,5 +1,7 @@
 #include "linearizer/buffer.h"
 
+#include "base/streams/filestream.h"
+
 #include <algorithm>
 
 namespace PDL {
@@ -8,10 +10,16 @@ namespace {
 constexpr std::size_t kChunkSize = 1 << 18;
 constexpr std::size_t kShort = 1024; // copying costs less than keeping track
 
+const unsigned char* ToBytes(const char* text) {
+    return reinterpret_cast<const unsigned char*>(text);
+}
+
 } // namespace
 
 void PDBuffer::Append(std::string_view bytes) {
     if (bytes.empty()) return;
+    m_copied += bytes.size();
+    if (m_copied > kMostInMemory && AppendToFile(bytes)) return;
     if (m_chunks.empty() || m_chunks.back().capacity() - m_chunks.back().size() < bytes.size()) {
         std::string chunk;
         chunk.reserve(std::max(kChunkSize, bytes.size()));
@@ -20,43 +28,80 @@ void PDBuffer::Append(std::string_view bytes) {
     std::string& chunk = m_chunks.back();
     const char* const to = chunk.data() + chunk.size();
     chunk.append(bytes);
-    m_length += bytes.size();
-    if (!m_pieces.empty() && m_pieces.back().data() + m_pieces.back().size() == to)
-        m_pieces.back() = {m_pieces.back().data(), m_pieces.back().size() + bytes.size()};
-    else
-        m_pieces.emplace_back(to, bytes.size());
+    Add({.size = bytes.size(), .memory = to});
 }
 
-void PDBuffer::AppendInPlace(std::string_view bytes) {
+void PDBuffer::AppendInPlace(std::string_view bytes, const PDSource& source) {
     if (bytes.size() < kShort) return Append(bytes);
-    m_pieces.push_back(bytes);
-    m_length += bytes.size();
+    const std::string_view all = source.GetBytes();
+    const bool isInSource = std::less_equal<>()(all.data(), bytes.data()) &&
+                            std::less_equal<>()(bytes.data() + bytes.size(), all.data() + all.size());
+    if (source.GetFile() && isInSource)
+        Add({.size = bytes.size(),
+             .file = source.GetFile().Get(),
+             .position = static_cast<std::uint64_t>(bytes.data() - all.data())});
+    else
+        Add({.size = bytes.size(), .memory = bytes.data()});
 }
 
 void PDBuffer::Append(const PDBuffer& other) {
+    if (other.m_fileWriter) other.m_fileWriter->Flush();
     m_pieces.insert(m_pieces.end(), other.m_pieces.begin(), other.m_pieces.end());
     m_length += other.m_length;
 }
 
-bool PDBuffer::WriteTo(BSE::IByteStream& stream) const {
-    std::string gathered;
-    gathered.reserve(kChunkSize);
-    const auto write = [&](std::string_view bytes) {
-        return bytes.empty() ||
-               stream.WriteAll(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
-    };
-    for (const std::string_view piece : m_pieces) {
-        if (gathered.size() + piece.size() > kChunkSize) {
-            if (!write(gathered)) return false;
-            gathered.clear();
-        }
-        if (piece.size() >= kChunkSize) {
-            if (!write(piece)) return false;
-        } else {
-            gathered += piece;
+void PDBuffer::Add(const Piece& piece) {
+    m_length += piece.size;
+    if (!m_pieces.empty()) {
+        Piece& last = m_pieces.back();
+        const bool continuesMemory = piece.memory && last.memory && last.memory + last.size == piece.memory;
+        const bool continuesFile =
+            piece.file && last.file == piece.file && last.position + last.size == piece.position;
+        if (continuesMemory || continuesFile) {
+            last.size += piece.size;
+            return;
         }
     }
-    return write(gathered);
+    m_pieces.push_back(piece);
+}
+
+// False when there is no such file. One that can't take everything tells it when it is read.
+bool PDBuffer::AppendToFile(std::string_view bytes) {
+    if (!m_file) {
+        m_file = BSE::MakeObject<BSE::CTempFileStream>();
+        if (m_file->IsValid()) m_fileWriter = BSE::MakeObject<BSE::CBufferedOutputStream>(m_file);
+    }
+    if (!m_fileWriter) return false;
+    const std::int64_t position = m_fileWriter->GetPos();
+    m_fileWriter->WriteAll(ToBytes(bytes.data()), bytes.size());
+    Add({.size = bytes.size(), .file = m_file.Get(), .position = static_cast<std::uint64_t>(position)});
+    return true;
+}
+
+bool PDBuffer::WriteTo(BSE::IByteStream& stream) const {
+    std::vector<unsigned char> gathered;
+    gathered.reserve(kChunkSize);
+    const auto flush = [&] {
+        const bool isWritten = stream.WriteAll(gathered.data(), gathered.size());
+        gathered.clear();
+        return isWritten;
+    };
+    for (const Piece& piece : m_pieces) {
+        if (gathered.size() + piece.size > kChunkSize && !flush()) return false;
+        if (piece.file && !piece.file->SetPos(static_cast<std::int64_t>(piece.position))) return false;
+        if (piece.size >= kChunkSize) {
+            const bool isWritten = piece.file ? stream.CopyFrom(piece.file, piece.size)
+                                              : stream.WriteAll(ToBytes(piece.memory), piece.size);
+            if (!isWritten) return false;
+        } else if (piece.file) {
+            const std::size_t before = gathered.size();
+            gathered.resize(before + piece.size);
+            if (piece.file->ReadAll(gathered.data() + before, piece.size) != piece.size) return false;
+        } else {
+            gathered.insert(gathered.end(), piece.memory, piece.memory + piece.size);
+        }
+    }
+    return flush();
 }
 
 } // namespace PDL

@@ -25,8 +25,9 @@ public:
     CJob(const PDProtection& protection, BSE::IErrorContext* errors)
         : m_protection(protection), m_errors(errors) {}
 
-    bool Open(std::string_view bytes, std::string_view password) {
-        if (!m_input.Open(bytes)) return Fail(m_errors, PDF_E_FILEOPEN);
+    bool Open(const BSE::CByteStreamPtr& input, std::string_view password) {
+        if (!m_source.Read(input) || !m_input.Open(m_source.GetBytes()))
+            return Fail(m_errors, PDF_E_FILEOPEN);
         if (m_input.IsEncrypted() && !m_input.Authenticate(password)) return Fail(m_errors, PDF_E_PASSWORD);
         // What everybody may open stays protected as it was: the password gives no more rights than before.
         m_keepsProtection = m_input.IsEncrypted() && password.empty() && m_protection.userPassword.empty() &&
@@ -44,7 +45,7 @@ public:
             if (!created) return Fail(m_errors, PDF_E_LINEARIZATION);
             security = created.get();
         }
-        return PDLOutput(m_input, security, std::move(fileId)).Write(output) ||
+        return PDLOutput(m_input, m_source, security, std::move(fileId)).Write(output) ||
                Fail(m_errors, PDF_E_LINEARIZATION);
     }
 
@@ -55,42 +56,32 @@ private:
         return std::string(bytes.begin(), bytes.end());
     }
 
+    PDSource m_source;
     PDLInput m_input;
     const PDProtection& m_protection;
     BSE::IErrorContext* m_errors;
     bool m_keepsProtection = false;
 };
 
-std::string_view ToText(std::span<const unsigned char> bytes) {
-    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
-
 } // namespace
 
 bool LinearizeFile(std::u16string_view inputPath, std::string_view password, std::u16string_view outputPath,
                    const PDProtection& protection, BSE::IErrorContext* errors) {
-    // The file is read rather than mapped: a mapping would end the process when somebody shortens the file.
-    platform::Code code = platform::NoError;
-    platform::File file = platform::File::OpenPath(inputPath, platform::Open::Read, code);
-    const std::int64_t size = file.IsOpen() ? file.Size() : -1;
-    if (size < 0) return Fail(errors, PDF_E_FILEOPEN);
-    const auto bytes = std::make_unique_for_overwrite<unsigned char[]>(static_cast<std::size_t>(size));
-    const std::size_t count = file.ReadAt(0, bytes.get(), static_cast<std::size_t>(size));
-    if (file.LastError() != platform::NoError || file.HasChanged()) return Fail(errors, PDF_E_FILEOPEN);
-
+    const auto input = BSE::MakeObject<BSE::CFileStream>(inputPath, BSE::FileMode::Read, nullptr);
+    if (inputPath.empty() || !input->IsValid()) return Fail(errors, PDF_E_FILEOPEN);
     CJob job(protection, errors);
-    if (!job.Open(ToText({bytes.get(), count}), password)) return false;
+    if (!job.Open(input, password)) return false;
     // The input is still open, so it can't be the output too.
     BSE::COutputFile output(outputPath);
     if (!output.IsValid()) return Fail(errors, PDF_E_FILECREATE);
     return job.Write(*output.GetStream()) && (output.Commit() || Fail(errors, PDF_E_LINEARIZATION));
 }
 
-bool LinearizeStream(std::span<const unsigned char> input, std::string_view password,
+bool LinearizeStream(const BSE::CByteStreamPtr& input, std::string_view password,
                      const BSE::CByteStreamPtr& output, const PDProtection& protection,
                      BSE::IErrorContext* errors) {
     CJob job(protection, errors);
-    if (!job.Open(ToText(input), password)) return false;
+    if (!job.Open(input, password)) return false;
     if (output->IsSeekable() && !output->Rewind()) return Fail(errors, PDF_E_FILECREATE);
     return job.Write(*output) && (output->Finish() || Fail(errors, PDF_E_LINEARIZATION));
 }

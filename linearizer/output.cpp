@@ -35,8 +35,8 @@ std::uint32_t ToHint(std::uint64_t value) {
 
 } // namespace
 
-PDLOutput::PDLOutput(PDLInput& input, const PDSecurity* security, std::string fileId)
-    : m_input(input), m_security(security), m_fileId(std::move(fileId)) {}
+PDLOutput::PDLOutput(PDLInput& input, const PDSource& source, const PDSecurity* security, std::string fileId)
+    : m_input(input), m_source(source), m_security(security), m_fileId(std::move(fileId)) {}
 
 bool PDLOutput::Write(BSE::IByteStream& stream) {
     RenumberObjects();
@@ -157,7 +157,7 @@ void PDLOutput::CopyObject(std::uint32_t number, PDBuffer& to) {
         if (data.data() == storage.data())
             to.Append(data);
         else
-            to.AppendInPlace(data);
+            to.AppendInPlace(data, m_source);
         m_writer.Clear();
         m_writer.Lines("\r\nendstream");
         m_writer.NewLine();

@@ -24,7 +24,7 @@ namespace PDL {
 class PDLOutput {
 public:
     // The input is classified already. A null `security` writes a plain file.
-    PDLOutput(PDLInput& input, const PDSecurity* security, std::string fileId);
+    PDLOutput(PDLInput& input, const PDSource& source, const PDSecurity* security, std::string fileId);
 
     // False when not everything arrived, or when the file is too large for the format.
     [[nodiscard]] bool Write(BSE::IByteStream& stream);
@@ -69,6 +69,7 @@ private:
     [[nodiscard]] std::string MakeIdEntry() const;
 
     PDLInput& m_input;
+    const PDSource& m_source; // the bytes of the input
     const PDSecurity* m_security;
     std::string m_fileId;
     PDArena m_arena;

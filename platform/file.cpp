@@ -6,6 +6,7 @@
 #include <pthread.h>
 #include <signal.h>
 #include <sys/file.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -368,6 +369,16 @@ std::size_t File::WriteAt(std::int64_t position, const void* from, std::size_t c
     });
     if (done < count) Fail(errno);
     return done;
+}
+
+std::shared_ptr<const unsigned char> File::Map() const {
+    const std::int64_t size = Size();
+    if (size <= 0) return nullptr;
+    const auto length = static_cast<std::size_t>(size);
+    void* const memory = mmap(nullptr, length, PROT_READ, MAP_SHARED, m_descriptor, 0);
+    if (memory == MAP_FAILED) return nullptr;
+    return {static_cast<const unsigned char*>(memory),
+            [length](const unsigned char* start) { munmap(const_cast<unsigned char*>(start), length); }};
 }
 
 std::size_t File::Read(void* to, std::size_t count) {

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -57,6 +58,9 @@ public:
     // All four move everything asked for unless the data end or an error comes first, and return how much.
     std::size_t ReadAt(std::int64_t position, void* to, std::size_t count);
     std::size_t WriteAt(std::int64_t position, const void* from, std::size_t count);
+    // All its bytes as memory, which the system fills where it is looked at; null when that can't be done.
+    // Only for a file that nobody else can reach: when a mapped file gets shorter, the process may end.
+    [[nodiscard]] std::shared_ptr<const unsigned char> Map() const;
     // For pipes and the like. Read returns what is there, and waits only when nothing is.
     std::size_t Read(void* to, std::size_t count);
     std::size_t Write(const void* from, std::size_t count);

@@ -105,4 +105,8 @@ bool CFileStream::HasFailed() const {
 
 CTempFileStream::CTempFileStream() : CDelegateFilter(OpenTemporary()) {}
 
+std::shared_ptr<const unsigned char> CTempFileStream::Map() const {
+    return static_cast<const CFileStream&>(*m_inner).Map();
+}
+
 } // namespace BSE

@@ -44,6 +44,8 @@ public:
     [[nodiscard]] bool HasFailed() const override;
     // For all duplicates. False when a write has failed, or when the system only now tells that one has.
     bool Close() { return m_file->Close() == platform::NoError; }
+    // See platform::File.
+    [[nodiscard]] std::shared_ptr<const unsigned char> Map() const { return m_file->Map(); }
     // What the first failed transfer met; 0 while there was none.
     [[nodiscard]] platform::Code GetErrorCode() const { return m_file->LastError(); }
 
@@ -60,6 +62,9 @@ private:
 class CTempFileStream final : public CDelegateFilter {
 public:
     CTempFileStream();
+
+    // What was written until now as memory; null when that can't be done.
+    [[nodiscard]] std::shared_ptr<const unsigned char> Map() const;
 
     [[nodiscard]] bool IsFile() const override { return false; }
     [[nodiscard]] std::u16string GetName() const override { return {}; }

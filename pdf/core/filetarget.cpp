@@ -8,8 +8,6 @@
 #include "linearizer/linearizer.h"
 #include "pdf/core/error.h"
 
-#include <algorithm>
-
 namespace PDF {
 namespace {
 
@@ -51,11 +49,7 @@ bool CFileTarget::DeliverLinearized(const PDL::PDProtection& protection, BSE::IE
                    "Memory buffer in file was disabled. Linearization skipped.");
         return true;
     }
-    std::vector<unsigned char> bytes;
-    bytes.reserve(static_cast<std::size_t>(std::max<std::int64_t>(m_output->GetLength(), 0)));
-    if (m_output->Rewind() && m_output->ReadToEnd(bytes) &&
-        PDL::LinearizeStream(bytes, protection.userPassword, m_stream, protection, nullptr))
-        return true;
+    if (PDL::LinearizeStream(m_output, protection.userPassword, m_stream, protection, nullptr)) return true;
     BSE::Trace(BSE::TraceSeverity::Error, kComponent, "Linearization of output file failed.");
     errors.Report(std::make_unique<CError>(PDF_E_LINEARIZATION));
     if (!m_stream->HasFailed()) return Deliver(errors);

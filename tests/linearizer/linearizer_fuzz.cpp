@@ -6,6 +6,6 @@
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     const auto output = BSE::MakeObject<BSE::CMemoryStream>();
-    PDL::LinearizeStream({data, size}, "", output, {}, nullptr);
+    PDL::LinearizeStream(BSE::MakeObject<BSE::CMemoryStream>(std::span(data, size)), "", output, {}, nullptr);
     return 0;
 }

@@ -1,0 +1,35 @@
+#include "linearizer/source.h"
+
+#include "base/streams/filestream.h"
+#include "linearizer/buffer.h"
+
+namespace PDL {
+
+bool PDSource::Read(const BSE::CByteStreamPtr& stream) {
+    const std::int64_t length = stream->GetLength();
+    if (length < 0 || !stream->Rewind()) return false;
+    if (Map(stream)) return true;
+    const auto size = static_cast<std::size_t>(length);
+    if (size > PDBuffer::kMostInMemory) {
+        const auto copy = BSE::MakeObject<BSE::CTempFileStream>();
+        if (copy->IsValid() && copy->CopyFrom(stream.Get(), size) && Map(copy)) return !stream->HasFailed();
+        if (!stream->Rewind()) return false;
+    }
+    const std::shared_ptr<unsigned char[]> memory(new unsigned char[size]);
+    m_bytes = {reinterpret_cast<const char*>(memory.get()), stream->ReadAll(memory.get(), size)};
+    m_memory = {memory, memory.get()};
+    return !stream->HasFailed();
+}
+
+// Only what nobody else can reach: a file that gets shorter while it is mapped ends the process.
+bool PDSource::Map(const BSE::CByteStreamPtr& stream) {
+    const auto* file = dynamic_cast<const BSE::CTempFileStream*>(stream.Get());
+    if (!file) return false;
+    m_memory = file->Map();
+    if (!m_memory) return false;
+    m_bytes = {reinterpret_cast<const char*>(m_memory.get()), static_cast<std::size_t>(stream->GetLength())};
+    m_file = stream;
+    return true;
+}
+
+} // namespace PDL
