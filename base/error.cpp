@@ -7,6 +7,8 @@
 #include "platform/errorcode.h"
 
 #include <algorithm>
+#include <array>
+#include <cstddef>
 #include <new>
 #include <stdexcept>
 
@@ -20,6 +22,22 @@ struct Overloaded : Functions... {
 };
 template <typename... Functions>
 Overloaded(Functions...) -> Overloaded<Functions...>; // clang 14 doesn't deduce it by itself
+
+// There may be nothing left to make it with, so all threads share one that is there for good.
+class COutOfMemoryError final : public CError {
+public:
+    [[nodiscard]] static CErrorPtr Get() {
+        alignas(COutOfMemoryError) static std::array<std::byte, sizeof(COutOfMemoryError)> place;
+        static COutOfMemoryError* const error = ::new (place.data()) COutOfMemoryError;
+        return CErrorPtr(error);
+    }
+    [[nodiscard]] CErrorPtr Clone() const override { return Get(); }
+    // Runs in place of the destructor: whoever owns an error deletes it, but this one stays.
+    static void operator delete(COutOfMemoryError*, std::destroying_delete_t) {}
+
+private:
+    COutOfMemoryError() : CError(kErrorOutOfMemory) {}
+};
 
 } // namespace
 
@@ -110,9 +128,9 @@ CErrorPtr ErrorFromException(std::exception_ptr exception) {
     } catch (const IError& error) {
         return error.Clone();
     } catch (const std::bad_alloc&) {
-        return std::make_unique<CError>(kErrorOutOfMemory);
+        return COutOfMemoryError::Get();
     } catch (const std::length_error&) { // a container was asked for more than can exist
-        return std::make_unique<CError>(kErrorOutOfMemory);
+        return COutOfMemoryError::Get();
     } catch (...) {
         return std::make_unique<CError>(kErrorUnknownFatal);
     }

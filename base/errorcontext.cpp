@@ -20,6 +20,11 @@ bool Passes(std::uint32_t code, ReportLevel level) {
     return (code & 0x80008000) >= threshold;
 }
 
+// The place where memory ran out says little, and there may be none left to tell it with.
+bool HasPlace(const IError& error) {
+    return error.GetCode() != kErrorOutOfMemory;
+}
+
 } // namespace
 
 CErrorHandler* CBasicErrorContext::GetErrorHandler() {
@@ -28,7 +33,7 @@ CErrorHandler* CBasicErrorContext::GetErrorHandler() {
 
 void CBasicErrorContext::Report(CErrorPtr error) {
     if (!error) return;
-    AddContext(*error);
+    if (HasPlace(*error)) AddContext(*error);
     ReportError(m_parent, std::move(error));
 }
 
@@ -65,7 +70,7 @@ void CErrorHandler::Report(CErrorPtr error) {
     m_lastCode = error->GetCode();
     m_flags |= IsPlainCode(m_lastCode) ? 0x80000000 : m_lastCode;
     if (!Passes(m_lastCode, m_level)) return Drop(std::move(error));
-    AddContext(*error);
+    if (HasPlace(*error)) AddContext(*error);
     if (m_listener) {
         m_listener->OnError(std::move(error));
     } else {

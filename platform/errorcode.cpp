@@ -1,7 +1,9 @@
 #include "platform/errorcode.h"
 
 #include <cerrno>
+#include <new>
 #include <string_view>
+#include <system_error>
 
 namespace platform {
 
@@ -58,6 +60,11 @@ Code CodeFromErrno(int number) noexcept {
         for (int known : row.numbers)
             if (known == number) return row.code;
     return GeneralFailure;
+}
+
+void ThrowIfPassing(Code code) {
+    if (code == NotEnoughMemory) throw std::bad_alloc();
+    if (code == TooManyOpenFiles) throw std::system_error(EMFILE, std::generic_category());
 }
 
 std::u16string CodeText(Code code) {

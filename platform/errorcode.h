@@ -33,6 +33,10 @@ inline constexpr Code HostNotFound = 11001;
 
 [[nodiscard]] Code CodeFromErrno(int number) noexcept;
 
+// Throws for what the system lacks only at the moment: memory, or room for another open file. For whoever
+// remembers the answer.
+void ThrowIfPassing(Code code);
+
 // English text of a code, without a full stop; empty when the code is unknown.
 [[nodiscard]] std::u16string CodeText(Code code);
 

@@ -92,7 +92,7 @@ std::u16string FindIgnoringCase(std::u16string_view folder, std::u16string_view 
     path += name;
     if (Exists(path)) return path;
     std::vector<Entry> entries;
-    ListFolder(folder, entries);
+    ThrowIfPassing(ListFolder(folder, entries));
     for (const Entry& entry : entries)
         if (EqualIgnoringCase(entry.name, name)) return path.replace(start, path.npos, entry.name);
     return {};

@@ -180,7 +180,7 @@ std::vector<std::uint8_t> ReadFile(std::u16string_view path) {
 
 std::vector<std::u16string> ListFontFiles(std::u16string_view folder) {
     std::vector<platform::Entry> entries;
-    platform::ListFolder(folder, entries);
+    platform::ThrowIfPassing(platform::ListFolder(folder, entries));
     std::ranges::sort(entries, {}, &platform::Entry::name);
     std::vector<std::u16string> files;
     for (const platform::Entry& entry : entries) {

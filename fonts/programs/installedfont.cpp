@@ -59,6 +59,7 @@ public:
     explicit CFontFileReader(std::u16string_view path) : m_path(path) {
         platform::Code code{};
         m_file = platform::File::OpenPath(path, platform::Open::Read, code);
+        platform::ThrowIfPassing(code);
     }
 
     std::vector<CInstalledFont> Read() {

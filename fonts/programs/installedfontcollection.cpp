@@ -47,11 +47,17 @@ void CInstalledFontCollection::AddFolder(std::u16string_view folder) {
     AddSubstitutes();
 }
 
-void CInstalledFontCollection::AddDefaultFolders() {
+void CInstalledFontCollection::AddDefaultFolders() try {
     for (const std::u16string& folder : platform::FontFolders()) ReadFonts(folder);
     const std::u16string library = platform::LibraryPath();
     ReadFonts(library.substr(0, library.rfind(u'/') + 1) + u"Fonts");
     AddSubstitutes();
+} catch (...) {
+    // Some of the fonts would pass for all of them.
+    m_names.clear();
+    m_fonts.clear();
+    m_folders.clear();
+    throw;
 }
 
 void CInstalledFontCollection::ReadFonts(std::u16string_view folder) {

@@ -131,8 +131,12 @@ bool CParser::Parse() {
     // goes on after an error: one wrong character mustn't cost all that a document says about itself.
     xmlCtxtUseOptions(m_context.get(), XML_PARSE_HUGE | XML_PARSE_NONET | XML_PARSE_NOENT |
                                            XML_PARSE_IGNORE_ENC | XML_PARSE_RECOVER);
+    xmlResetLastError();
     xmlParseDocument(m_context.get());
     if (m_exception) std::rethrow_exception(m_exception);
+    // Not all of these errors are handed to us. What was read until then must not pass for all there is.
+    if (const xmlError* last = xmlGetLastError(); last && last->code == XML_ERR_NO_MEMORY)
+        throw std::bad_alloc();
     return !m_isRefused;
 }
 
@@ -240,6 +244,7 @@ void CParser::Stop(std::string_view reason) {
 }
 
 void CParser::OnError(const xmlError& error) {
+    if (error.code == XML_ERR_NO_MEMORY) throw std::bad_alloc();
     std::string_view message = error.message ? error.message : "";
     if (message.ends_with('\n')) message.remove_suffix(1);
     Report(error.level, message, error.line, error.int2);

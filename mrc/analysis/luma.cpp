@@ -3,7 +3,8 @@
 namespace TIFF {
 
 // Taking pixels apart needs byte shuffles, which not every processor has. With them it takes half the time.
-#ifdef __x86_64__
+// The choice is made while the program is loaded, before ThreadSanitizer is ready for any function.
+#if defined(__x86_64__) && !defined(__SANITIZE_THREAD__)
 [[gnu::target_clones("default", "avx2")]]
 #endif
 void ComputeLuma(const unsigned char* pixels, std::size_t count, std::uint8_t* to) {

@@ -4,6 +4,7 @@
 #include "base/trace.h"
 #include "common/byteorder.h"
 #include "pdf/color/defaultcms.h"
+#include "pdf/color/lcmsmemory.h"
 #include "pdf/color/printerprofile.h"
 
 #include <lcms2.h>
@@ -60,15 +61,13 @@ using CCurvePtr = std::unique_ptr<cmsToneCurve, CCurveDeleter>;
 
 class ClcmsProfile final : public CColorProfile {
 public:
-    // Takes the handle over.
-    explicit ClcmsProfile(cmsHPROFILE handle) : m_handle(handle) {}
-    ~ClcmsProfile() override { cmsCloseProfile(m_handle); }
+    explicit ClcmsProfile(ClcmsProfilePtr profile) : m_profile(std::move(profile)) {}
 
     [[nodiscard]] int GetNChannels() const override {
-        return static_cast<int>(cmsChannelsOf(cmsGetColorSpace(m_handle)));
+        return static_cast<int>(cmsChannelsOf(cmsGetColorSpace(GetHandle())));
     }
     [[nodiscard]] TPixelFormat GetPixelFormat() const override {
-        switch (cmsGetColorSpace(m_handle)) {
+        switch (cmsGetColorSpace(GetHandle())) {
         case cmsSigGrayData:
             return TPixelFormat::Gray;
         case cmsSigRgbData:
@@ -82,14 +81,22 @@ public:
             return TPixelFormat::None;
         }
     }
-    [[nodiscard]] cmsHPROFILE GetHandle() const { return m_handle; }
+    [[nodiscard]] cmsHPROFILE GetHandle() const { return m_profile.get(); }
 
 private:
-    const cmsHPROFILE m_handle;
+    const ClcmsProfilePtr m_profile;
 };
 
+// Takes the handle over.
 CColorProfilePtr MakeProfile(cmsHPROFILE handle) {
-    return handle ? std::make_unique<ClcmsProfile>(handle) : nullptr;
+    ClcmsProfilePtr profile(handle);
+    CheckLcmsMemory();
+    return profile ? std::make_unique<ClcmsProfile>(std::move(profile)) : nullptr;
+}
+
+CColorProfilePtr OpenProfile(std::span<const unsigned char> icc) {
+    return MakeProfile(
+        cmsOpenProfileFromMemTHR(GetLcmsContext(), icc.data(), static_cast<cmsUInt32Number>(icc.size())));
 }
 
 struct CTransformDeleter {
@@ -181,14 +188,14 @@ std::optional<cmsCIExyY> GetChromaticity(const CWhitePoint& white) {
 }
 
 CColorProfilePtr MakeGrayProfile(const cmsCIExyY& white, const CCurvePtr& curve) {
-    return MakeProfile(curve ? cmsCreateGrayProfile(&white, curve.get()) : nullptr);
+    return MakeProfile(curve ? cmsCreateGrayProfileTHR(GetLcmsContext(), &white, curve.get()) : nullptr);
 }
 
 CColorProfilePtr MakeDeviceGrayProfile() {
     const double parameters[] = {2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045};
     cmsCIExyY white;
     cmsWhitePointFromTemp(&white, 6504);
-    return MakeGrayProfile(white, CCurvePtr(cmsBuildParametricToneCurve(nullptr, 4, parameters)));
+    return MakeGrayProfile(white, CCurvePtr(cmsBuildParametricToneCurve(GetLcmsContext(), 4, parameters)));
 }
 
 CColorProfilePtr ReadProfile(std::u16string_view path, const CData& (*getStandard)()) {
@@ -198,12 +205,12 @@ CColorProfilePtr ReadProfile(std::u16string_view path, const CData& (*getStandar
         if (stream->IsValid() && !stream->ReadToEnd(file)) return nullptr;
     }
     const CData& data = file.empty() ? getStandard() : file;
-    return MakeProfile(cmsOpenProfileFromMem(data.data(), static_cast<cmsUInt32Number>(data.size())));
+    return OpenProfile(data);
 }
 
-// These are made once for all engines of the process.
+// These are made once for all engines of the process. What is thrown meanwhile leaves them to be made anew.
 const CData& GetStandardRGB() {
-    static const CData data = SaveProfile(cmsCreate_sRGBProfile());
+    static const CData data = SaveProfile(ClcmsProfilePtr(cmsCreate_sRGBProfileTHR(GetLcmsContext())));
     return data;
 }
 const CData& GetStandardCMYK() {
@@ -233,7 +240,7 @@ const CColorProfile& Clcms::GetDeviceProfile(TPixelFormat format) const {
 
 CColorProfilePtr Clcms::CreateCalGrayProfile(const CWhitePoint& whitePoint, double gamma) {
     const auto white = GetChromaticity(whitePoint);
-    return white ? MakeGrayProfile(*white, CCurvePtr(cmsBuildGamma(nullptr, gamma))) : nullptr;
+    return white ? MakeGrayProfile(*white, CCurvePtr(cmsBuildGamma(GetLcmsContext(), gamma))) : nullptr;
 }
 
 CColorProfilePtr Clcms::CreateCalRGBProfile(const CCalibratedRGB& parameters) {
@@ -243,7 +250,7 @@ CColorProfilePtr Clcms::CreateCalRGBProfile(const CCalibratedRGB& parameters) {
     const CWhitePoint& white = parameters.whitePoint;
     if (!(white[0] > 0 && white[1] > 0 && white[2] > 0)) return nullptr;
 
-    const cmsHPROFILE handle = cmsCreateProfilePlaceholder(nullptr);
+    const cmsHPROFILE handle = cmsCreateProfilePlaceholder(GetLcmsContext());
     CColorProfilePtr profile = MakeProfile(handle);
     if (!profile) return nullptr;
     cmsSetProfileVersion(handle, 4.3);
@@ -258,10 +265,11 @@ CColorProfilePtr Clcms::CreateCalRGBProfile(const CCalibratedRGB& parameters) {
         const cmsCIEXYZ measured{xyz[0], xyz[1], xyz[2]};
         cmsCIEXYZ primary;
         isWritten = isWritten && cmsAdaptToIlluminant(&primary, &source, cmsD50_XYZ(), &measured);
-        const CCurvePtr curve(cmsBuildGamma(nullptr, parameters.gamma[i]));
+        const CCurvePtr curve(cmsBuildGamma(GetLcmsContext(), parameters.gamma[i]));
         isWritten = isWritten && curve && cmsWriteTag(handle, primaries[i], &primary) &&
                     cmsWriteTag(handle, curves[i], curve.get());
     }
+    CheckLcmsMemory();
     return isWritten ? std::move(profile) : nullptr;
 }
 
@@ -269,15 +277,17 @@ CColorProfilePtr Clcms::CreateLabProfile(const CWhitePoint& whitePoint) {
     auto white = GetChromaticity(whitePoint);
     if (!white) return nullptr;
     white->Y = 1;
-    return MakeProfile(cmsCreateLab2Profile(&*white));
+    return MakeProfile(cmsCreateLab2ProfileTHR(GetLcmsContext(), &*white));
 }
 
 CColorProfilePtr Clcms::CreateProfile(std::span<const unsigned char> icc) {
-    const cmsHPROFILE handle = cmsOpenProfileFromMem(icc.data(), static_cast<cmsUInt32Number>(icc.size()));
+    CColorProfilePtr profile = OpenProfile(icc);
+    if (!profile) return nullptr;
+    const cmsHPROFILE handle = static_cast<const ClcmsProfile&>(*profile).GetHandle();
     // Thousands of steps for every colour may stand here, in a tag that came after the profiles of PDF (ISO
     // 32000-1, 8.6.5.5). The others say the same.
-    if (handle && cmsIsTag(handle, cmsSigDToB1Tag)) cmsWriteTag(handle, cmsSigDToB1Tag, nullptr);
-    return MakeProfile(handle);
+    if (cmsIsTag(handle, cmsSigDToB1Tag)) cmsWriteTag(handle, cmsSigDToB1Tag, nullptr);
+    return profile;
 }
 
 CColorTransformPtr Clcms::CreateTransform(const CColorProfile& from, TPixelFormat fromFormat,
@@ -291,6 +301,7 @@ CColorTransformPtr Clcms::CreateTransform(const CColorProfile& from, TPixelForma
                                   (hasTables ? cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE : 0);
     CTransformPtr transform(cmsCreateTransform(source, GetFormat(fromFormat), target, GetFormat(toFormat),
                                                INTENT_RELATIVE_COLORIMETRIC, flags));
+    CheckLcmsMemory();
     if (!transform) return nullptr;
     if (hasTables)
         return std::make_unique<CExactTransform>(std::move(transform), fromFormat, toFormat, *m_known);

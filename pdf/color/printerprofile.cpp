@@ -17,7 +17,9 @@ using CPipelinePtr = std::unique_ptr<cmsPipeline, CPipelineDeleter>;
 // Between sRGB and Lab, in doubles.
 class CBridge {
 public:
-    CBridge() : m_rgb(cmsCreate_sRGBProfile()), m_lab(cmsCreateLab4Profile(nullptr)) {
+    CBridge()
+        : m_rgb(cmsCreate_sRGBProfileTHR(GetLcmsContext())),
+          m_lab(cmsCreateLab4ProfileTHR(GetLcmsContext(), nullptr)) {
         constexpr cmsUInt32Number flags = cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE;
         if (!m_rgb || !m_lab) return;
         m_toLab =
@@ -87,24 +89,25 @@ cmsStage* StretchLightness() {
         same[i] = static_cast<cmsUInt16Number>(i * 257);
         stretched[i] = static_cast<cmsUInt16Number>(std::min(std::lround(same[i] / 65280.0 * 65535), 65535L));
     }
-    cmsToneCurve* curves[] = {cmsBuildTabulatedToneCurve16(nullptr, 256, stretched.data()),
-                              cmsBuildTabulatedToneCurve16(nullptr, 256, same.data()),
-                              cmsBuildTabulatedToneCurve16(nullptr, 256, same.data())};
-    cmsStage* stage = cmsStageAllocToneCurves(nullptr, 3, curves);
+    cmsToneCurve* curves[] = {cmsBuildTabulatedToneCurve16(GetLcmsContext(), 256, stretched.data()),
+                              cmsBuildTabulatedToneCurve16(GetLcmsContext(), 256, same.data()),
+                              cmsBuildTabulatedToneCurve16(GetLcmsContext(), 256, same.data())};
+    cmsStage* stage = cmsStageAllocToneCurves(GetLcmsContext(), 3, curves);
     cmsFreeToneCurveTriple(curves);
     return stage;
 }
 
 bool AddTable(cmsPipeline* pipeline, cmsUInt32Number grid, cmsUInt32Number inputs, cmsUInt32Number outputs,
               cmsSAMPLER16 sampler, CModel& model) {
-    cmsStage* table = cmsStageAllocCLut16bit(nullptr, grid, inputs, outputs, nullptr);
-    return table && cmsStageSampleCLut16bit(table, sampler, &model, 0) &&
-           cmsPipelineInsertStage(pipeline, cmsAT_END, table);
+    const std::unique_ptr<cmsStage, void (*)(cmsStage*)> table(
+        cmsStageAllocCLut16bit(GetLcmsContext(), grid, inputs, outputs, nullptr), &cmsStageFree);
+    return table && cmsStageSampleCLut16bit(table.get(), sampler, &model, 0) &&
+           cmsPipelineInsertStage(pipeline, cmsAT_END, cmsStageDup(table.get()));
 }
 
 bool WriteTables(cmsHPROFILE profile, CModel model) {
-    const CPipelinePtr toLab(cmsPipelineAlloc(nullptr, 4, 3));
-    const CPipelinePtr toInks(cmsPipelineAlloc(nullptr, 3, 4));
+    const CPipelinePtr toLab(cmsPipelineAlloc(GetLcmsContext(), 4, 3));
+    const CPipelinePtr toInks(cmsPipelineAlloc(GetLcmsContext(), 3, 4));
     return toLab && toInks && AddTable(toLab.get(), kInkGrid, 4, 3, FindLab, model) &&
            cmsPipelineInsertStage(toInks.get(), cmsAT_END, StretchLightness()) &&
            AddTable(toInks.get(), kLabGrid, 3, 4, FindInks, model) &&
@@ -114,33 +117,32 @@ bool WriteTables(cmsHPROFILE profile, CModel model) {
 
 } // namespace
 
-cmsHPROFILE CreatePrinterProfile(const SNeugebauerTable& inks) {
+ClcmsProfilePtr CreatePrinterProfile(const SNeugebauerTable& inks) {
     const CBridge bridge;
-    const cmsHPROFILE profile = cmsCreateProfilePlaceholder(nullptr);
+    ClcmsProfilePtr profile(cmsCreateProfilePlaceholder(GetLcmsContext()));
     if (!profile) return nullptr;
-    cmsSetProfileVersion(profile, 2.2);
-    cmsSetDeviceClass(profile, cmsSigOutputClass);
-    cmsSetColorSpace(profile, cmsSigCmykData);
-    cmsSetPCS(profile, cmsSigLabData);
-    cmsSetHeaderRenderingIntent(profile, INTENT_RELATIVE_COLORIMETRIC);
-    if (bridge.IsValid() && cmsWriteTag(profile, cmsSigMediaWhitePointTag, cmsD50_XYZ()) &&
-        WriteTables(profile, {inks, bridge}))
-        return profile;
-    cmsCloseProfile(profile);
-    return nullptr;
+    cmsSetProfileVersion(profile.get(), 2.2);
+    cmsSetDeviceClass(profile.get(), cmsSigOutputClass);
+    cmsSetColorSpace(profile.get(), cmsSigCmykData);
+    cmsSetPCS(profile.get(), cmsSigLabData);
+    cmsSetHeaderRenderingIntent(profile.get(), INTENT_RELATIVE_COLORIMETRIC);
+    const bool isComplete = bridge.IsValid() &&
+                            cmsWriteTag(profile.get(), cmsSigMediaWhitePointTag, cmsD50_XYZ()) &&
+                            WriteTables(profile.get(), {inks, bridge});
+    return isComplete ? std::move(profile) : nullptr;
 }
 
-std::vector<unsigned char> SaveProfile(cmsHPROFILE profile) {
+std::vector<unsigned char> SaveProfile(const ClcmsProfilePtr& profile) {
+    CheckLcmsMemory();
     if (!profile) return {};
-    cmsSetProfileVersion(profile, 2.2);
+    cmsSetProfileVersion(profile.get(), 2.2);
     cmsUInt32Number size = 0;
-    std::vector<unsigned char> data;
-    if (cmsSaveProfileToMem(profile, nullptr, &size)) {
-        data.resize(size);
-        if (!cmsSaveProfileToMem(profile, data.data(), &size)) data.clear();
-    }
-    cmsCloseProfile(profile);
-    return data;
+    bool isSaved = cmsSaveProfileToMem(profile.get(), nullptr, &size);
+    CheckLcmsMemory();
+    std::vector<unsigned char> data(size);
+    isSaved = isSaved && cmsSaveProfileToMem(profile.get(), data.data(), &size);
+    CheckLcmsMemory();
+    return isSaved ? data : std::vector<unsigned char>();
 }
 
 } // namespace PDF

@@ -2,17 +2,17 @@
 #pragma once
 
 #include "pdf/color/cms.h"
-
-#include <lcms2.h>
+#include "pdf/color/lcmsmemory.h"
 
 #include <vector>
 
 namespace PDF {
 
-// From the colours that the inks print. Null when Little CMS fails; the caller closes it.
-[[nodiscard]] cmsHPROFILE CreatePrinterProfile(const SNeugebauerTable& inks);
+// From the colours that the inks print. Null when Little CMS fails.
+[[nodiscard]] ClcmsProfilePtr CreatePrinterProfile(const SNeugebauerTable& inks);
 
-// The data of a profile, in version 2, which every program reads; empty on failure. Closes the profile.
-[[nodiscard]] std::vector<unsigned char> SaveProfile(cmsHPROFILE profile);
+// The data of a profile, in version 2, which every program reads; empty on failure. Throws where that was for
+// want of memory.
+[[nodiscard]] std::vector<unsigned char> SaveProfile(const ClcmsProfilePtr& profile);
 
 } // namespace PDF

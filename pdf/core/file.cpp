@@ -35,7 +35,9 @@ void CFile::AddContext(BSE::IError& error) {
 
 bool CFile::SetInput(const BSE::CByteStreamPtr& stream) {
     if (!stream.IsValid()) return false;
-    m_parts->source->input = stream;
+    std::shared_ptr<CStreamSource>& source = m_parts->source;
+    if (!source) source = std::make_shared<CStreamSource>();
+    source->input = stream;
     m_parts->inputLength = stream->GetLength();
     return true;
 }
@@ -119,16 +121,19 @@ bool CFile::Close() {
     return linearize ? target.DeliverLinearized(protection, *this) : target.Deliver(*this);
 }
 
-// Copied streams may hold on to the source: it keeps the input, and forgets the rest.
+// Copied streams may hold on to the source: it keeps the input, and forgets the rest. The new parts take the
+// place of the old ones, since destructors end here, and failures for want of memory.
 void CFile::Abandon() {
     m_parts->copies.Clear();
-    m_parts->source->output.Reset();
+    if (m_parts->source) m_parts->source->output.Reset();
     m_parts->trailer = {};
     m_parts->table.Clear();
-    auto fresh = std::make_unique<CFileParts>(*this);
-    fresh->version = m_parts->version;
-    fresh->name = std::move(m_parts->name);
-    m_parts = std::move(fresh);
+    const CVersion version = m_parts->version;
+    std::u16string name = std::move(m_parts->name);
+    std::destroy_at(m_parts.get());
+    std::construct_at(m_parts.get(), *this);
+    m_parts->version = version;
+    m_parts->name = std::move(name);
 }
 
 CIndirectPtr CFile::NewObject() {
@@ -219,7 +224,7 @@ bool CFile::SetEncryption(std::unique_ptr<CSecurityHandler> handler) {
 }
 
 CSecurityHandler* CFile::GetSecurityHandler() const {
-    return m_parts->source->handler.get();
+    return m_parts->source ? m_parts->source->handler.get() : nullptr;
 }
 
 CVersion::Number CFile::GetFileVersion() const {
@@ -263,21 +268,21 @@ void CFile::ReadCatalogVersion() {
 }
 
 BSE::CByteStreamPtr CFile::GetStream() const {
-    return m_parts->source->input;
+    return m_parts->source ? m_parts->source->input : nullptr;
 }
 bool CFile::HasValidStream() const {
-    return m_parts->source->input.IsValid();
+    return GetStream().IsValid();
 }
 std::u16string CFile::GetName() const {
-    if (!m_parts->name.empty() || !m_parts->source->input) return m_parts->name;
-    return m_parts->source->input->GetName();
+    const BSE::CByteStreamPtr stream = GetStream();
+    return m_parts->name.empty() && stream ? stream->GetName() : m_parts->name;
 }
 void CFile::SetFileName(std::u16string_view name) {
     m_parts->name = name;
 }
 
 bool CFile::CheckInput() {
-    const BSE::CByteStreamPtr& stream = m_parts->source->input;
+    const BSE::CByteStreamPtr stream = GetStream();
     if (stream && !stream->HasFailed() && stream->GetLength() >= m_parts->inputLength) return true;
     Report(std::make_unique<CError>(BSE_E_STREAM_LENGTH));
     return false;

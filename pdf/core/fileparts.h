@@ -18,7 +18,7 @@ namespace PDF {
 // Positions kept anywhere (in the table, in objects, in Prev entries) count from the "%PDF-" marker: bytes
 // before it are tolerated. Only the reads and writes of the stream itself add the header's position.
 struct CFileParts {
-    explicit CFileParts(CFile& file) : table(file), copies(file), reader(file), writer(file) {}
+    explicit CFileParts(CFile& file) noexcept : table(file), copies(file), reader(file), writer(file) {}
 
     struct Trailer {
         CObjectPtr root;
@@ -31,9 +31,9 @@ struct CFileParts {
     CVersion version;    // what reports are judged by
     bool linearize = false;
 
-    std::shared_ptr<CStreamSource> source = std::make_shared<CStreamSource>();
-    std::int64_t inputLength = 0; // when it was opened
-    CFileParser::Header header;   // the version is raised by that of the catalog
+    std::shared_ptr<CStreamSource> source; // null while there is no stream
+    std::int64_t inputLength = 0;          // when it was opened
+    CFileParser::Header header;            // the version is raised by that of the catalog
     Trailer trailer;
     CRecentValues recentValues; // objects take themselves off when the table goes
     CXRefTable table;

@@ -42,9 +42,13 @@ void CIndirectObject::Resolve() {
 // A value may ask for itself while it is being read: a stream whose Length is the stream.
 void CIndirectObject::Read() {
     if (m_isLoaded || m_isLoading || IsDirty() || !m_file) return;
+    struct CEnd {
+        bool& isLoading;
+        ~CEnd() { isLoading = false; }
+    };
     m_isLoading = true;
+    const CEnd end{m_isLoading}; // whatever is thrown: what wasn't read can be tried again
     m_file->GetParts().reader.LoadObject(*this);
-    m_isLoading = false;
     m_isLoaded = true; // what can't be read isn't tried again and again
 }
 

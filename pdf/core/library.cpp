@@ -97,11 +97,12 @@ std::shared_ptr<CInstalledFontCollection> CLibrary::GetInstalledFontCollection()
 const BSE::CIniFile* CLibrary::GetFontsIni() {
     const std::lock_guard lock(m_lock);
     if (!m_hasLookedForFontsIni) {
-        m_hasLookedForFontsIni = true;
         const std::u16string path = FindIn(FindModuleFolder(u"Fonts"), u"fonts.ini");
-        if (path.empty()) return nullptr; // no path would be the standard input
-        const auto file = BSE::MakeObject<BSE::CFileStream>(path, BSE::FileMode::Read, nullptr);
-        if (file->IsValid()) m_fontsIni = BSE::CIniFile::Load(file);
+        if (!path.empty()) { // no path would be the standard input
+            const auto file = BSE::MakeObject<BSE::CFileStream>(path, BSE::FileMode::Read, nullptr);
+            if (file->IsValid()) m_fontsIni = BSE::CIniFile::Load(file);
+        }
+        m_hasLookedForFontsIni = true;
     }
     return m_fontsIni.Get();
 }

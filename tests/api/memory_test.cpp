@@ -2,88 +2,132 @@
 #include <gtest/gtest.h>
 #include <kalvex.h>
 
+#include <cstdio>
 #include <cstdlib>
+#include <memory>
 #include <new>
+#include <regex>
+#include <string>
 #include <string_view>
-#include <utility>
+#include <sys/wait.h>
+#include <unistd.h>
 
-// Sanitizers bring an allocator of their own.
-#if defined(__GLIBC__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) &&                           \
-    !defined(__SANITIZE_THREAD__)
+#if defined(__GLIBC__) && !defined(__clang__) && !defined(__SANITIZE_THREAD__)
 
 namespace {
 
-constexpr long kNever = 1'000'000;
-
 // Allocations of this thread until one fails; negative for never.
 thread_local long g_left = -1;
-long g_unused = 0; // of those that the last document might have made
+bool g_isLasting = false; // all later ones fail, too
+bool g_hasFailed = false;
 
 bool Fails() {
-    return g_left >= 0 && g_left-- == 0;
+    if (g_left < 0 || g_left-- > 0) return false;
+    if (g_isLasting) g_left = 0;
+    g_hasFailed = true;
+    return true;
 }
 
 } // namespace
 
 // Those of all libraries in the process come here, too.
 extern "C" {
-void* __libc_malloc(std::size_t size);
-void* __libc_calloc(std::size_t count, std::size_t size);
-void* __libc_realloc(void* block, std::size_t size);
+#ifdef __SANITIZE_ADDRESS__
+#define NEXT(function) __interceptor_##function
+#else
+#define NEXT(function) __libc_##function
+#endif
+void* NEXT(malloc)(std::size_t size);
+void* NEXT(calloc)(std::size_t count, std::size_t size);
+void* NEXT(realloc)(void* block, std::size_t size);
 
 void* malloc(std::size_t size) {
-    return Fails() ? nullptr : __libc_malloc(size);
+    return Fails() ? nullptr : NEXT(malloc)(size);
 }
 void* calloc(std::size_t count, std::size_t size) {
-    return Fails() ? nullptr : __libc_calloc(count, size);
+    return Fails() ? nullptr : NEXT(calloc)(count, size);
 }
 void* realloc(void* block, std::size_t size) {
-    return Fails() ? nullptr : __libc_realloc(block, size);
+    return Fails() ? nullptr : NEXT(realloc)(block, size);
 }
 }
+
+#ifdef __SANITIZE_ADDRESS__
+// The sanitizer's own doesn't ask malloc.
+void* operator new(std::size_t size) {
+    if (void* const block = malloc(size)) return block;
+    throw std::bad_alloc();
+}
+void operator delete(void* block) noexcept {
+    std::free(block);
+}
+void operator delete(void* block, std::size_t) noexcept {
+    std::free(block);
+}
+#endif
 
 namespace {
 
+// Its colours need colour management.
 constexpr std::string_view kPdf =
     "%PDF-1.4\n"
     "1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n"
     "2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj\n"
-    "3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>endobj\n"
-    // 0 0 5 5 re f
-    "4 0 obj<</Length 37/Filter[/ASCIIHexDecode/FlateDecode]>>stream\n"
-    "789C335030503005C2A2548534000EAF02A8>\nendstream endobj\n"
+    "3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R\n"
+    "/Resources<</ColorSpace<</C[/CalRGB<</WhitePoint[.95 1 1.09]/Gamma[2 2 2]>>]>>>>>>endobj\n"
+    "4 0 obj<</Length 48>>stream\n"
+    "/C cs .2 .5 .7 sc 0 0 5 5 re f .3 .9 0 0 k 0 0 3 3 re f\nendstream endobj\n"
     "trailer<</Root 1 0 R>>\n";
 
-// The size of the new document, 0 for none. `left` is how many allocations succeed before one fails.
-long Optimize(long left) {
+// The new document without what differs each time; empty for none. `left` is how many allocations succeed
+// before one fails.
+std::string Optimize(long left = -1) {
+    g_hasFailed = false;
     g_left = left;
     const KalvexHandle handle = KalvexCreateObject();
     KalvexSetProfile(handle, eOptimizationProfileWeb);
     const bool isSaved =
         KalvexOpenMemA(handle, kPdf.data(), kPdf.size(), nullptr) && KalvexSaveInMemory(handle);
-    g_unused = std::exchange(g_left, -1);
+    g_left = -1;
+    EXPECT_TRUE(isSaved || !handle || KalvexGetErrorCode(handle) == BSE_ERROR_MEMORY_ALLOCATE) << left;
     const CByteBuffer* const pdf = isSaved ? KalvexGetPdf(handle) : nullptr;
-    const long size = pdf ? static_cast<long>(pdf->size) : 0;
+    const std::string bytes = pdf ? std::string(reinterpret_cast<char*>(pdf->data), pdf->size) : "";
     KalvexDestroyObject(handle);
-    return size;
+    return std::regex_replace(bytes, std::regex(R"(/ID ?\[[^\]]*\]|\(D:[^)]*\))"), "");
+}
+
+// By a process of its own, so that this one has everything still to make that is made once.
+std::string OptimizeElsewhere() {
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::tmpfile(), &std::fclose);
+    if (fork() == 0) {
+        const std::string saved = Optimize();
+        std::fwrite(saved.data(), 1, saved.size(), file.get());
+        std::fflush(file.get());
+        std::_Exit(0);
+    }
+    wait(nullptr);
+    std::rewind(file.get());
+    std::string text(10000, '\0');
+    text.resize(std::fread(text.data(), 1, text.size(), file.get()));
+    return text;
 }
 
 } // namespace
 
-// Each allocation in turn fails: the host goes on, and what it is told to be saved is whole.
+// The host goes on, what it is told to be saved is whole, and the next document comes out as ever.
 TEST(Memory, ThatRunsOutLosesNothing) {
+    constexpr long step = 5; // for the sake of time
     KalvexInitialize();
-    Optimize(kNever); // makes the tables that are made once
-    const long whole = Optimize(kNever);
-    ASSERT_GT(whole, 0);
-    const long count = kNever - g_unused;
-    for (long left = 0; left < count; ++left) {
-        const long size = Optimize(left);
-        // Identifiers are random, and some of their bytes take two.
-        if (size != 0) {
-            EXPECT_NEAR(size, whole, 20) << left;
+    const std::string whole = OptimizeElsewhere();
+    ASSERT_FALSE(whole.empty());
+    for (long left = 0; left == 0 || g_hasFailed; left += step) {
+        for (const bool isLasting : {true, false}) {
+            g_isLasting = isLasting;
+            const std::string saved = Optimize(left);
+            EXPECT_TRUE(saved.empty() || saved == whole) << left;
         }
     }
+    EXPECT_EQ(Optimize(), whole);
 }
 
 #endif

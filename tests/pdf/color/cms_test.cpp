@@ -126,11 +126,11 @@ TEST(ColorManagement, PrintsGrayInBlackAloneAndDarkHuesWithoutAStep) {
 
 // Thousands of steps in it would hold the host for hours.
 TEST(ColorManagement, IgnoresTheTagThatMayHoldAnyNumberOfSteps) {
-    const cmsHPROFILE handle = cmsCreate_sRGBProfile();
+    const ClcmsProfilePtr handle(cmsCreate_sRGBProfile());
     cmsPipeline* steps = cmsPipelineAlloc(nullptr, 3, 3);
     constexpr double black[9] = {};
     ASSERT_TRUE(cmsPipelineInsertStage(steps, cmsAT_END, cmsStageAllocMatrix(nullptr, 3, 3, black, nullptr)));
-    ASSERT_TRUE(cmsWriteTag(handle, cmsSigDToB1Tag, steps));
+    ASSERT_TRUE(cmsWriteTag(handle.get(), cmsSigDToB1Tag, steps));
     cmsPipelineFree(steps);
 
     const auto cms = CCMS::Create({}, {}, {}, false);
