@@ -38,11 +38,12 @@ std::string_view StripLineEnd(std::string_view data) {
 
 } // namespace
 
-bool PDFile::Open(std::string_view bytes) {
-    m_bytes = bytes;
-    m_headerPosition = bytes.substr(0, kHeaderRange + 4).find("%PDF-");
-    if (m_headerPosition == bytes.npos) return false;
-    m_version = bytes.substr(m_headerPosition + 5, 3);
+bool PDFile::Open(const PDSource& source) {
+    m_source = &source;
+    m_bytes = source.GetBytes();
+    m_headerPosition = m_bytes.substr(0, kHeaderRange + 4).find("%PDF-");
+    if (m_headerPosition == m_bytes.npos) return false;
+    m_version = m_bytes.substr(m_headerPosition + 5, 3);
     const bool isNumber = m_version.size() == 3 && m_version[1] == '.' &&
                           common::IsDigit(static_cast<unsigned char>(m_version[0])) &&
                           common::IsDigit(static_cast<unsigned char>(m_version[2]));
@@ -369,6 +370,7 @@ void PDFile::FindCompressedObjects() {
 PDObj* PDFile::ReadObject(std::uint32_t number) {
     const common::DepthGuard level(m_depth, kDeepest);
     if (!level.Ok()) return nullptr;
+    m_source->CountObject();
     const Entry entry = m_entries[number];
     std::optional<PDObj> object;
     if (entry.place == Place::Plain)

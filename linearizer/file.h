@@ -2,6 +2,7 @@
 #pragma once
 
 #include "linearizer/security.h"
+#include "linearizer/source.h"
 #include "linearizer/value.h"
 
 #include <deque>
@@ -31,7 +32,7 @@ struct PDObj {
 class PDFile {
 public:
     // False when the bytes hold no PDF file with a catalog that can be found.
-    [[nodiscard]] bool Open(std::string_view bytes);
+    [[nodiscard]] bool Open(const PDSource& source);
     [[nodiscard]] bool IsEncrypted() const { return m_encrypt.IsDictionary(); }
     // Objects of encrypted files can't be read before this succeeds.
     [[nodiscard]] bool Authenticate(std::string_view password);
@@ -110,7 +111,8 @@ private:
     [[nodiscard]] std::optional<std::int64_t> ReadInteger(std::uint32_t number);
     [[nodiscard]] std::optional<std::string> Decode(const PDValue& dictionary, std::string_view data);
 
-    std::string_view m_bytes;
+    const PDSource* m_source = nullptr;
+    std::string_view m_bytes; // its own
     bool m_isRebuilt = false;
     bool m_hasLostObjects = false;
     int m_depth = 0; // of objects whose reading needs another one

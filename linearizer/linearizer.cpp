@@ -26,8 +26,7 @@ public:
         : m_protection(protection), m_errors(errors) {}
 
     bool Open(const BSE::CByteStreamPtr& input, std::string_view password) {
-        if (!m_source.Read(input) || !m_input.Open(m_source.GetBytes()))
-            return Fail(m_errors, PDF_E_FILEOPEN);
+        if (!m_source.Read(input) || !m_input.Open(m_source)) return Fail(m_errors, PDF_E_FILEOPEN);
         if (m_input.IsEncrypted() && !m_input.Authenticate(password)) return Fail(m_errors, PDF_E_PASSWORD);
         // What everybody may open stays protected as it was: the password gives no more rights than before.
         m_keepsProtection = m_input.IsEncrypted() && password.empty() && m_protection.userPassword.empty() &&

@@ -142,6 +142,7 @@ void PDLOutput::LayOutList(std::span<const std::uint32_t> numbers) {
 void PDLOutput::CopyObject(std::uint32_t number, PDBuffer& to) {
     const PDObj& object = *m_input.GetObject(number);
     const std::uint64_t start = to.GetLength();
+    m_source.CountObject();
     m_current = m_numbers[number];
     m_writer.Clear();
     m_writer.Integer(m_current);

@@ -2,6 +2,7 @@
 
 #include "base/streams/filestream.h"
 #include "linearizer/buffer.h"
+#include "platform/memory.h"
 
 namespace PDL {
 
@@ -19,6 +20,12 @@ bool PDSource::Read(const BSE::CByteStreamPtr& stream) {
     m_bytes = {reinterpret_cast<const char*>(memory.get()), stream->ReadAll(memory.get(), size)};
     m_memory = {memory, memory.get()};
     return !stream->HasFailed();
+}
+
+void PDSource::CountObject() const {
+    constexpr std::uint32_t most = 512;
+    if (m_file && m_bytes.size() > PDBuffer::kMostInMemory && ++m_objectCount % most == 0)
+        platform::ForgetPages(m_bytes.data(), m_bytes.size());
 }
 
 // Only what nobody else can reach: a file that gets shorter while it is mapped ends the process.

@@ -3,6 +3,7 @@
 
 #include "base/streams/stream.h"
 
+#include <cstdint>
 #include <memory>
 #include <string_view>
 
@@ -19,12 +20,17 @@ public:
     // Null when the bytes are in memory.
     [[nodiscard]] const BSE::CByteStreamPtr& GetFile() const { return m_file; }
 
+    // To be called for each object that is looked at: the system brings its neighbours to memory with it, and
+    // they go again after some hundred objects.
+    void CountObject() const;
+
 private:
     bool Map(const BSE::CByteStreamPtr& stream);
 
     std::string_view m_bytes;
     std::shared_ptr<const unsigned char> m_memory;
     BSE::CByteStreamPtr m_file;
+    mutable std::uint32_t m_objectCount = 0;
 };
 
 } // namespace PDL

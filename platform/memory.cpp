@@ -16,4 +16,8 @@ void PreferLargePages(void* memory, std::size_t size) {
     madvise(static_cast<char*>(memory) + before, whole, MADV_HUGEPAGE);
 }
 
+void ForgetPages(const void* file, std::size_t size) {
+    madvise(const_cast<void*>(file), size, MADV_DONTNEED);
+}
+
 } // namespace platform

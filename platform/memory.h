@@ -8,4 +8,7 @@ namespace platform {
 // memory is mapped much faster then. Does nothing where there are none.
 void PreferLargePages(void* memory, std::size_t size);
 
+// For a mapped file: what has been looked at leaves the memory, and is read again when it is needed.
+void ForgetPages(const void* file, std::size_t size);
+
 } // namespace platform

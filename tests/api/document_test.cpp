@@ -341,7 +341,8 @@ TEST(Handles, WorkSideBySide) {
     for (int& count : saved)
         threads.emplace_back([&] {
             const Handle handle = Create();
-            KalvexSetRemoveRedundantObjects(handle.get(), 1);
+            const auto profile = static_cast<int>(&count - saved.data()) % 4 + eOptimizationProfileWeb;
+            KalvexSetProfile(handle.get(), static_cast<TPDFOptimizationProfile>(profile));
             for (int round = 0; round < 50; ++round)
                 count +=
                     OpenMemory(handle, pdf) && KalvexSaveInMemory(handle.get()) && !Fetch(handle).empty();

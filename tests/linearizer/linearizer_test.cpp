@@ -10,9 +10,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <random>
 #include <regex>
 
 using namespace PDL;
@@ -239,6 +241,29 @@ TEST_F(Linearizer, LosesNothingWhenItFails) {
     EXPECT_FALSE(Linearize(Write("cut.pdf", "%PDF-1.4\n1 0 obj\n[("), output));
     EXPECT_EQ(Read(input), SpellDocument());
     EXPECT_EQ(Read(output), "precious");
+}
+
+// It goes through temporary files, be it copied as it stands, encrypted or decrypted.
+TEST_F(Linearizer, CopiesWhatIsTooLargeForTheMemory) {
+    std::string data(std::size_t{33} << 20, '\0');
+    std::generate(data.begin(), data.end(), std::minstd_rand());
+    const std::string image = SpellStream("/Type/XObject/Subtype/Image/Filter/DCTDecode", data);
+    const std::string input =
+        Write("input.pdf", SpellFile({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                                      "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources<</XObject"
+                                      "<</A 4 0 R/B 5 0 R>>>>>>",
+                                      image, image}));
+    ASSERT_TRUE(Linearize(input, GetPath("locked.pdf"), "", {"", "owner", -1, 128}));
+    ASSERT_TRUE(Linearize(GetPath("locked.pdf"), GetPath("unlocked.pdf"), "owner"));
+    ASSERT_TRUE(Linearize(input, GetPath("copied.pdf")));
+    EXPECT_EQ(Read(GetPath("locked.pdf")).find(data.substr(0, 100)), data.npos);
+    for (const char* name : {"unlocked.pdf", "copied.pdf"}) {
+        const std::string output = Read(GetPath(name));
+        const std::size_t first = output.find(data);
+        EXPECT_NE(first, output.npos) << name;
+        EXPECT_NE(output.find(data, first + data.size()), output.npos) << name;
+        EXPECT_EQ(Execute("qpdf --check-linearization " + GetPath(name)), 0) << name;
+    }
 }
 
 // Files as they are found: whatever can be read of them is kept.

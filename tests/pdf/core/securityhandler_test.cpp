@@ -346,8 +346,8 @@ TEST(Encryption, CoversWhatCryptFiltersName) {
             text[text.find("0000000000 65535 f") + 6 * 20 + 17] = row;
             EXPECT_EQ(describe(MakeMemory(text)), expected) << c.entries << row;
             const auto linearized = BSE::MakeObject<BSE::CMemoryStream>();
-            const std::span input(reinterpret_cast<const unsigned char*>(text.data()), text.size());
-            EXPECT_EQ(PDL::LinearizeStream(input, "user", linearized, {}, nullptr), c.isOpen) << c.entries;
+            EXPECT_EQ(PDL::LinearizeStream(MakeMemory(text), "user", linearized, {}, nullptr), c.isOpen)
+                << c.entries;
             EXPECT_EQ(c.isOpen ? describe(linearized) : "refused", expected) << c.entries << row;
         }
     }
