@@ -1,5 +1,7 @@
 #include "pdf/color/lcmsmemory.h"
 
+#include "platform/time.h"
+
 #include <array>
 #include <cstddef>
 #include <cstdlib>
@@ -79,6 +81,9 @@ void* Reallocate(cmsContext context, void* block, cmsUInt32Number size) {
 }
 
 cmsContext CreateContext() {
+    // Little CMS asks for the time, and whoever does so first prepares the time zone: let it be us, who hold
+    // a lock that ThreadSanitizer sees.
+    static_cast<void>(platform::Local(0));
     cmsPluginMemHandler memory{};
     memory.base = {cmsPluginMagicNumber, 2000, cmsPluginMemHandlerSig, nullptr};
     memory.MallocPtr = &Allocate;
