@@ -6,12 +6,24 @@
 #include "pdf/annotations/widget.h"
 #include "pdf/core/error.h"
 
+#include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace PDF {
+namespace {
+
+// ISO 32000-1, 14.11.2: large pages are measured in larger units.
+double GetUserUnit(const CPage& page) {
+    const double unit = page.GetObject()["UserUnit"].GetReal(1);
+    return unit > 0 ? unit : 1;
+}
+
+} // namespace
 
 CAnalysisPurpose::CAnalysisPurpose(const COptions& options)
-    : flattened(options.strip & (eStripForms | eStripLinks | eStripAnnots)) {
+    : flattened(options.strip & (eStripForms | eStripLinks | eStripAnnots)),
+      hasFlatSignatures(options.flattenSignatureFields) {
     using Scope = CRedundantObjectOptimizer::Scope;
     if (options.removeRedundantObjects)
         redundantObjects = Scope::AllResources;
@@ -27,6 +39,7 @@ CAnalysis CAnalysisPass::Run() {
         m_content.AddPart(page.GetObject()["Thumb"]);
         page.Unload();
     }
+    AnalyzeDrawnAppearances();
     AnalyzeTemplates();
     AnalyzeNamedAppearances();
     const bool hasForm =
@@ -50,9 +63,7 @@ void CAnalysisPass::AnalyzePage(const CPage& page, const CContentPlace& place) {
     if (!content) return;
     COptContentAnalyzer analyzer(m_content, content, page.GetMediaBox(), place);
     CParserContext context(m_document, page.GetResources());
-    // ISO 32000-1, 14.11.2: large pages are measured in larger units.
-    if (const double unit = page.GetObject()["UserUnit"].GetReal(1); unit > 0)
-        context.state.ctm.Scale(unit, unit);
+    context.state.ctm.Scale(GetUserUnit(page), GetUserUnit(page));
     analyzer.Parse(context);
 }
 
@@ -60,18 +71,18 @@ void CAnalysisPass::AnalyzeAnnotations(const CPage& page, int number) {
     const CObjectPtr entries = page.GetObject()["Annots"];
     for (int i = 0; i < entries.GetSize(); ++i)
         if (const CAnnotationPtr annotation = CAnnotation::Create(m_document, page, entries[i]))
-            AnalyzeAnnotation(*annotation, {number, i});
+            AnalyzeAnnotation(*annotation, page, {number, i});
 }
 
-void CAnalysisPass::AnalyzeAnnotation(CAnnotation& annotation, const CAnnotationPlace& place) {
+void CAnalysisPass::AnalyzeAnnotation(CAnnotation& annotation, const CPage& page,
+                                      const CAnnotationPlace& place) {
     bool isFlattened = IsFlattened(annotation);
     if (isFlattened && !CompleteAppearance(annotation)) {
         m_content.results.liveAnnotations.insert(place);
         isFlattened = false;
     }
-    const CContentPlace content{.page = place.page, .isCopied = true};
-    if (isFlattened) return AnalyzeAppearance(annotation, annotation.GetAppearanceStream(), content);
-    AnalyzeAppearances(annotation, content);
+    if (isFlattened) return AddDrawnAppearance(annotation, page, place.page);
+    AnalyzeAppearances(annotation, {.page = place.page, .isCopied = true});
 }
 
 void CAnalysisPass::AnalyzeAppearances(const CAnnotation& annotation, CContentPlace place) {
@@ -116,7 +127,11 @@ void CAnalysisPass::AnalyzeNamedAppearances() {
 }
 
 bool CAnalysisPass::IsFlattened(const CAnnotation& annotation) const {
-    return (m_purpose.flattened & GetStripType(annotation)) != 0 && annotation.IsVisible();
+    const bool isFlatSignature =
+        m_purpose.hasFlatSignatures && annotation.IsWidget() &&
+        static_cast<const CWidgetAnnotation&>(annotation).GetFieldType() == FieldType::Signature;
+    return (isFlatSignature || (m_purpose.flattened & GetStripType(annotation)) != 0) &&
+           annotation.IsVisible();
 }
 
 // Popups show on demand, and signatures are never drawn again.
@@ -175,6 +190,35 @@ void CAnalysisPass::AnalyzeAppearance(const CAnnotation& annotation, const CObje
     if (const auto matrix = annotation.GetAppearanceMatrix()) context.state.ctm = *matrix;
     context.state.ctm.Concat(CMatrix(appearance["Matrix"]));
     analyzer.Parse(context);
+}
+
+void CAnalysisPass::AddDrawnAppearance(const CAnnotation& annotation, const CPage& page, int number) {
+    const CObjectPtr form = annotation.GetAppearanceStream();
+    const std::optional<CMatrix> place = annotation.GetAppearanceMatrix();
+    if (!form.IsStream() || !place) return;
+    const auto [known, isNew] = m_drawnAppearances.try_emplace(form.GetObjNumber());
+    CDrawnAppearance& drawn = known->second;
+    if (isNew) {
+        const CObjectPtr resources = form["Resources"];
+        const CObjectPtr box = form["BBox"];
+        const CRect area = annotation.GetRect();
+        drawn = {form, resources ? resources : annotation.GetDefaultResources(),
+                 box ? CRect(box) : CRect(0, 0, area.x2 - area.x1, area.y2 - area.y1), number};
+    }
+    const double unit = GetUserUnit(page);
+    drawn.scaleX = std::max(drawn.scaleX, unit * std::hypot(place->a, place->b));
+    drawn.scaleY = std::max(drawn.scaleY, unit * std::hypot(place->c, place->d));
+}
+
+void CAnalysisPass::AnalyzeDrawnAppearances() {
+    for (const auto& [number, drawn] : m_drawnAppearances) {
+        COptContentAnalyzer analyzer(m_content, drawn.form.GetDecodedStream(), drawn.box,
+                                     {.page = drawn.page, .isCopied = HasCryptFilter(drawn.form)});
+        CParserContext context(m_document, drawn.resources);
+        context.state.ctm.Scale(drawn.scaleX, drawn.scaleY);
+        context.state.ctm.Concat(CMatrix(drawn.form["Matrix"]));
+        analyzer.Parse(context);
+    }
 }
 
 // What users type into a field may need any glyph. A form that is nothing but signed will be gone.

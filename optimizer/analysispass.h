@@ -20,6 +20,7 @@ struct CAnalysisPurpose {
     friend bool operator==(const CAnalysisPurpose&, const CAnalysisPurpose&) = default;
 
     std::uint32_t flattened; // StripType of annotations that become part of their page
+    bool hasFlatSignatures;  // these do as well
     std::optional<CRedundantObjectOptimizer::Scope> redundantObjects;
 };
 
@@ -36,7 +37,7 @@ public:
 private:
     void AnalyzePage(const CPage& page, const CContentPlace& place);
     void AnalyzeAnnotations(const CPage& page, int number);
-    void AnalyzeAnnotation(CAnnotation& annotation, const CAnnotationPlace& place);
+    void AnalyzeAnnotation(CAnnotation& annotation, const CPage& page, const CAnnotationPlace& place);
     void AnalyzeAppearances(const CAnnotation& annotation, CContentPlace place);
     void AnalyzeTemplates();
     void AnalyzeNamedAppearances();
@@ -48,9 +49,21 @@ private:
     [[nodiscard]] bool CreateAppearance(CAnnotation& annotation);
     void AnalyzeAppearance(const CAnnotation& annotation, const CObjectPtr& appearance,
                            const CContentPlace& place);
+    void AddDrawnAppearance(const CAnnotation& annotation, const CPage& page, int number);
+    void AnalyzeDrawnAppearances();
     void KeepFormFonts();
     void KeepFonts(const CObjectPtr& resources);
     void KeepAll();
+
+    // That becomes part of pages. Annotations share them in all sizes; the largest counts for the images.
+    struct CDrawnAppearance {
+        CObjectPtr form;
+        CObjectPtr resources;
+        BSE::CRect box;
+        int page = 0; // the first one
+        double scaleX = 0;
+        double scaleY = 0;
+    };
 
     CDocument& m_document;
     const CAnalysisPurpose& m_purpose;
@@ -59,6 +72,7 @@ private:
     // By number, and whether their text may change.
     std::set<std::pair<std::uint32_t, bool>> m_doneAppearances;
     std::map<std::uint32_t, std::u16string> m_shownTexts; // of fields' appearances, by object number
+    std::map<std::uint32_t, CDrawnAppearance> m_drawnAppearances;
     std::size_t m_drawnAgain = 0; // of the values of fields, see CWidgetAnnotation::GetSharedSize
 };
 

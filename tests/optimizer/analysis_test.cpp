@@ -200,8 +200,23 @@ TEST(Analysis, KeepsWhatAnnotationsNeed) {
         CAnalyzed analyzed(MakeDocument("", "/Annots[null<<" + annotation + ">>]", form), strip);
         EXPECT_EQ(analyzed.GetUsedCodes(6), usedOfA) << annotation;
         EXPECT_EQ(analyzed.GetUsedCodes(7), usedOfB) << annotation;
-        EXPECT_TRUE(analyzed.DescribeImage().ends_with("copied")) << annotation;
+        EXPECT_EQ(analyzed.DescribeImage().ends_with("copied"), strip == 0) << annotation;
     }
+}
+
+// Each may be drawn in several sizes.
+TEST(Analysis, MeasuresImagesInAppearancesThatBecomePartOfTheirPage) {
+    const std::string small = "<</Subtype/Stamp/Rect[0 0 9 9]/AP<</N 8 0 R>>>>";
+    const std::string large = "<</Subtype/Stamp/Rect[0 0 25 25]/AP<</N 8 0 R>>>>";
+    const std::string live = "<</Subtype/Link/Rect[0 0 9 9]/AP<</N 8 0 R>>>>";
+    for (const auto& [annotations, expected] : std::vector<std::pair<std::string, std::string>>{
+             {"/Annots[" + small + "]", "0-10 0-10 80x80"},
+             {"/Annots[" + small + large + small + "]", "0-10 0-10 28.8x28.8"},
+             {"/UserUnit 2/Annots[" + small + "]", "0-10 0-10 40x40"},
+             {"/Annots[" + small + live + "]", "0-10 0-10 80x80 copied"},
+         })
+        EXPECT_EQ(CAnalyzed(MakeDocument("", annotations), eStripAnnots).DescribeImage(), expected)
+            << annotations;
 }
 
 // The form itself doesn't know their fonts.

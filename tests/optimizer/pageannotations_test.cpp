@@ -71,6 +71,24 @@ TEST(PageAnnotations, AreDrawnWhereTheyWere) {
     }
 }
 
+TEST(PageAnnotations, BringImagesThatAreCroppedAndScaledLikeOthers) {
+    const std::string image = SpellStream(
+        "/Subtype/Image/Width 64/Height 32/BitsPerComponent 8/ColorSpace/DeviceGray", std::string(2048, 'x'));
+    CSaved saved({"/Annots[<</Subtype/Stamp/Rect[0 0 36 36]/AP<</N 4 0 R>>>>]"},
+                 {Form("/Resources<</XObject<</I 5 0 R>>>>", "18 0 0 9 0 0 cm /I Do"), image},
+                 [](COptions& options) {
+                     options.strip = kAllAnnotations;
+                     options.clipImages = true;
+                     options.monochromeThresholdDPI = options.monochromeResolutionDPI = 16;
+                     options.continuousCompressions = 1 << eComprFlate;
+                 });
+    const CObjectPtr form = saved.GetPage(1)["Resources"]["XObject"]["X0"];
+    const CObjectPtr copy = form["Resources"]["XObject"]["I"];
+    EXPECT_EQ(copy["Width"].GetInteger(), 8);
+    EXPECT_EQ(copy["Height"].GetInteger(), 8);
+    EXPECT_NE(ReadText(form.GetDecodedStream()).find(".5 0 0 1 0 0 cm"), std::string::npos);
+}
+
 // The array of contents belongs to both pages; only one has an annotation.
 TEST(PageAnnotations, LeaveOtherPagesAlone) {
     std::string picture;
