@@ -81,6 +81,7 @@ public:
         if (IsLossy(coding.compression)) m_parameters.Reset(); // only the encoder asks for the quality
     }
     [[nodiscard]] bool IsValid() const { return m_encoder.IsValid(); }
+    [[nodiscard]] Compression GetCompression() const { return m_coding.compression; }
     // False when it has failed or can't stay below the limit.
     bool Write(const unsigned char* samples, std::uint64_t count, std::uint64_t limit) {
         return m_encoder->WriteAll(samples, count) && static_cast<std::uint64_t>(m_data->GetLength()) < limit;
@@ -179,10 +180,14 @@ std::optional<CCodedImage> EncodeSmallest(CImage& image, const CImageCodings& co
     };
     if (!samples || !samples->Rewind()) return fail("Cannot read image into memory");
 
+    const auto getLimit = [&](Compression compression) {
+        return IsLossy(compression) ? std::min(limit, codings.lossyLimit) : limit;
+    };
     std::vector<unsigned char> block(kBlockSize);
     while (const std::uint64_t count = samples->Read(block.data(), block.size())) {
-        std::erase_if(encodings,
-                      [&](CEncoding& encoding) { return !encoding.Write(block.data(), count, limit); });
+        std::erase_if(encodings, [&](CEncoding& encoding) {
+            return !encoding.Write(block.data(), count, getLimit(encoding.GetCompression()));
+        });
         if (encodings.empty()) return {};
     }
     if (samples->HasFailed()) return fail("Cannot read image into memory");
@@ -195,7 +200,7 @@ std::optional<CCodedImage> EncodeSmallest(CImage& image, const CImageCodings& co
         }
         CCodedImage result = encoding.GetResult();
         if (result.compression == eComprJPEG) CompressAgain(result, codings.jpegOuterCompression);
-        if (result.GetSize() >= limit) continue;
+        if (result.GetSize() >= getLimit(result.compression)) continue;
         limit = result.GetSize();
         smallest = std::move(result);
     }

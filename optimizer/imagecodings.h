@@ -5,6 +5,7 @@
 #include "pdf/images/image.h"
 
 #include <cstdint>
+#include <limits>
 #include <optional>
 
 namespace PDF {
@@ -15,6 +16,7 @@ struct CImageCodings {
     std::int32_t jpegOuterCompression = eComprUnknown;
     double resolutionX = 0; // on the page, for the codings that want to know
     double resolutionY = 0;
+    std::uint64_t lossyLimit = std::numeric_limits<std::uint64_t>::max(); // for results that lose something
 };
 
 // What the entries Filter and DecodeParms take in a file.
@@ -39,7 +41,7 @@ void EnterCoding(CImage& image, const CCodedImage& coded);
     return compression == eComprJPEG || compression == eComprTIFFJPEG || compression == eComprJPEG2000;
 }
 
-// The smallest of all that take fewer bytes than the limit; of equal ones the first by number. The samples
+// The smallest of all that take fewer bytes than their limits; of equal ones the first by number. The samples
 // are read once. Nothing when one of them can't be read.
 [[nodiscard]] std::optional<CCodedImage> EncodeSmallest(CImage& image, const CImageCodings& codings,
                                                         std::uint64_t limit);

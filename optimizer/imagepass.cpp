@@ -6,6 +6,7 @@
 #include "pdf/core/streamobject.h"
 #include "pdf/core/values.h"
 #include "pdf/images/bitonal.h"
+#include "pdf/images/samplefilters.h"
 
 #include <algorithm>
 #include <cmath>
@@ -32,6 +33,11 @@ std::uint32_t GetAllowed(const COptions& options, CImage& image) {
     return image.IsBitonal()                                  ? options.bitonalCompressions
            : space->GetFamily() == TColorSpaceFamily::Indexed ? options.indexedCompressions
                                                               : options.continuousCompressions;
+}
+
+// Photographs lose a little more each time that they are coded again, which has to be worth it.
+std::uint64_t GetLossyLimit(const CImage& image, std::uint64_t limit) {
+    return IsLossy(image.GetCompression()) ? limit - limit / 20 : limit;
 }
 
 // What is left of it as a part of the whole; nothing when it wasn't cropped. A mask covers an image whatever
@@ -194,15 +200,12 @@ CObjectPtr CImagePass::FindStencil(CImage& softMask, const CImageRecord& use) {
     const auto [known, isNew] = m_stencils.try_emplace(softMask.GetObject().GetObjNumber());
     if (!isNew) return known->second;
     CWork work{MakeCopy(softMask.GetObject()), use};
-    if (!work.image.ConvertToBitonal(TDitheringMode::None)) return {};
-    const CObjectPtr stencil = work.image.GetObject();
-    stencil.DeleteEntry("ColorSpace");
-    stencil.AddEntry("ImageMask", Make<CBooleanObject>(true));
-    const CObjectPtr inverse = Make<CArrayObject>(); // stencils paint where a soft mask is clear
-    inverse.Add(Make<CIntegerObject>(1));
-    inverse.Add(Make<CIntegerObject>(0));
-    stencil.AddEntry("Decode", inverse);
-    work.image = CImage(stencil, m_input.GetColorSpaces());
+    CImage& stencil = work.image;
+    if (!stencil.ConvertToBitonal(TDitheringMode::None)) return {};
+    // Stencils paint where a soft mask is clear.
+    stencil.SetData(BSE::MakeObject<CStoredRowsFilter>(stencil.GetSampleStream(), stencil.GetFormat(), true));
+    stencil.GetObject().DeleteEntry("ColorSpace");
+    stencil.SetImageMask(true);
     const std::uint32_t allowed = m_options.bitonalCompressions | GetBit(eComprFlate);
     const std::optional<CCodedImage> coded =
         EncodeSmallest(work.image, GetCodings(use, allowed), GetStoredSize(softMask.GetObject()));
@@ -281,11 +284,15 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     if (mayStay && !work.isChanged && m_options.imageStratConserv) return {};
     if (isKept) allowed |= present;
     if (work.isOneColor) allowed = GetBit(eComprRaw);
-    std::uint64_t limit =
+    // Some readers pass over a matte there.
+    if (original.GetObject()["SMask"]["Matte"]) allowed &= ~GetBit(eComprJPEG2000);
+    const std::uint64_t limit =
         mayStay ? GetStoredSize(original.GetObject()) : std::numeric_limits<std::uint64_t>::max();
-    std::optional<CCodedImage> coded = EncodeSmallest(work.image, GetCodings(work.use, allowed), limit);
-    if (coded) limit = coded->GetSize();
-    if ((allowed & kSplitIntoLayers) != 0 && work.scan) Split(work, limit);
+    CImageCodings codings = GetCodings(work.use, allowed);
+    codings.lossyLimit = GetLossyLimit(work.image, limit);
+    std::optional<CCodedImage> coded = EncodeSmallest(work.image, codings, limit);
+    if ((allowed & kSplitIntoLayers) != 0 && work.scan)
+        Split(work, std::min(coded ? coded->GetSize() : limit, GetLossyLimit(work.scan, limit)));
     if (coded && m_options.forceCompressionTypes && (allowed & GetBit(coded->compression)) == 0)
         BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor",
                    "No compression for image available although force re-compression is set, using flate.");

@@ -85,8 +85,6 @@ Compression CImage::GetCompression() const {
     if (!filter.IsArray()) return FindCompression(filter, parameters.IsArray() ? parameters[0] : parameters);
     const int last = filter.GetSize() - 1;
     if (last < 0) return eComprRaw;
-    if (last == 1 ? !filter[0].IsName("ASCII85Decode") && !filter[0].IsName("A85") : last > 1)
-        return eComprUnknown;
     return FindCompression(filter[last], parameters.IsArray() ? parameters[last]
                                          : last == 0          ? parameters
                                                               : CObjectPtr());
@@ -129,7 +127,7 @@ CImage::DecodeEffect CImage::GetDecodeEffect() {
     if (decode.GetSize() < 2 * space->GetNComponents()) return DecodeEffect::Other;
     const bool isIndexed = space->GetFamily() == TColorSpaceFamily::Indexed;
     bool isDefault = true;
-    bool isInverse = !isIndexed;
+    bool isInverse = !isIndexed && !GetMask().IsArray(); // a colour key counts in the samples as they are
     for (int i = 0; i < space->GetNComponents(); ++i) {
         CInterval usual = space->GetDefaultDecode()[static_cast<std::size_t>(i)];
         if (isIndexed) usual.highest = std::ldexp(1, GetBitsPerComponent()) - 1;

@@ -60,8 +60,7 @@ public:
     // A stream, or the array of a colour key.
     [[nodiscard]] CObjectPtr GetMask() const { return m_object["Mask"]; }
     [[nodiscard]] CImage GetSMask() const;
-    // How the data are stored, by the last filter. eComprUnknown also for chains of filters that no writer of
-    // images would choose.
+    // How the samples are coded: by the last filter, whatever the data went through afterwards.
     [[nodiscard]] Compression GetCompression() const;
 
     [[nodiscard]] bool IsBitonal(); // one bit a pixel, whatever its two colours are

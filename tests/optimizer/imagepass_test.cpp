@@ -131,6 +131,8 @@ TEST(ImagePass, EveryCodingShowsTheSameImage) {
              {eComprJPEG, 4, "/DeviceGray", "64 64 4 DeviceGray FlateDecode"},
              {eComprJPEG2000, 8, "/DeviceRGB/Decode[0 1 1 0 0 1]", "64 64 8 DeviceRGB FlateDecode"},
              {eComprJPEG, 8, "/DeviceGray/Mask[0 9]", "64 64 8 DeviceGray FlateDecode"},
+             // A colour key counts in the samples that are stored.
+             {eComprFlate, 8, "/DeviceGray/Mask[0 9]/Decode[1 0]", "64 64 8 DeviceGray FlateDecode"},
          }) {
         const int components = colors.starts_with("/DeviceRGB")    ? 3
                                : colors.starts_with("/DeviceCMYK") ? 4
@@ -150,7 +152,10 @@ TEST(ImagePass, EveryCodingShowsTheSameImage) {
                                              static_cast<unsigned char>(after[i])));
         const bool isLossy = expected.ends_with("DCTDecode") || expected.ends_with("JPXDecode");
         EXPECT_LE(worst, isLossy ? 12 : 0) << expected;
-        EXPECT_EQ(saved.Get("X")["Decode"].GetSize(), colors.ends_with("[0 1 1 0 0 1]") ? 6 : 0) << expected;
+        const int decodeSize = colors.ends_with("[0 1 1 0 0 1]")   ? 6
+                               : colors.ends_with("]/Decode[1 0]") ? 2
+                                                                   : 0;
+        EXPECT_EQ(saved.Get("X")["Decode"].GetSize(), decodeSize) << expected;
     }
 }
 
@@ -167,6 +172,29 @@ TEST(ImagePass, CompressesLargeJpegDataAgainIfTheyRepeatThemselves) {
         EXPECT_EQ(filter.IsArray(), samples != noise);
         EXPECT_EQ(saved.GetSamples(saved.Get("X")).size(), samples.size());
     }
+}
+
+// Otherwise each save would cost a photograph some of its quality.
+TEST(ImagePass, CodesPhotographsAgainOnlyForARealGain) {
+    const std::string samples = Waves(256, 256, 1) + Noise(256 * 256);
+    const auto save = [](const CMemory& input, std::int32_t quality, bool isForced) {
+        return Optimize(input, [&](COptions& options) {
+            options.continuousCompressions = BitOf(eComprJPEG) | kKeepCompression;
+            options.forceRecompression = isForced;
+            options.imageQuality = quality;
+        });
+    };
+    const auto getData = [](const CMemory& file) {
+        CSaved saved(file);
+        return ReadText(saved.Get("X").GetStream());
+    };
+    const CMemory photograph =
+        save(MakePage({Image(256, 512, 8, "/ColorSpace/DeviceGray", samples)}, "72 0 0 72 0 0 cm /X Do", ""),
+             80, true);
+    const std::string data = getData(photograph);
+    EXPECT_EQ(getData(save(photograph, 78, false)), data);
+    EXPECT_NE(getData(save(photograph, 78, true)), data);
+    EXPECT_LT(getData(save(photograph, 60, false)).size(), data.size() / 100 * 95);
 }
 
 TEST(ImagePass, KeepsWhatItCantImproveOrDecode) {
@@ -226,6 +254,11 @@ TEST(ImagePass, SoftMasksBecomeStencilsWhereThatLooksTheSame) {
     const std::string draw = "72 0 0 72 0 0 cm /X Do /Y Do";
     for (const auto& [softMask, expected] : std::vector<std::pair<std::string, std::string>>{
              {mask(0, '\xFF'), "stencil"},
+             {Image(8, 64, 1, "/ColorSpace/DeviceGray", std::string(32, '\xFF') + std::string(32, 0)),
+              "stencil"},
+             {Image(8, 64, 1, "/ColorSpace/DeviceGray/Decode[1 0]",
+                    std::string(32, 0) + std::string(32, '\xFF')),
+              "stencil"},
              {mask(0, '\x80'), "soft mask"},
              {mask('\xFF', '\xFF'), "none"},
              {mask(0, 0), "soft mask"},
@@ -237,7 +270,8 @@ TEST(ImagePass, SoftMasksBecomeStencilsWhereThatLooksTheSame) {
         EXPECT_EQ(x["Mask"], saved.Get("Y")["Mask"]);
         if (expected != "stencil") continue;
         EXPECT_TRUE(x["Mask"]["ImageMask"].GetBoolean());
-        EXPECT_EQ(saved.GetSamples(x["Mask"]), std::string(4, 0) + std::string(4, '\xFF'));
+        const std::string stencil = saved.GetSamples(x["Mask"]);
+        EXPECT_EQ(stencil, std::string(stencil.size() / 2, 0) + std::string(stencil.size() / 2, '\xFF'));
     }
     // Readers pass over the other one, whether anything else is asked for or not.
     CSaved both(
@@ -245,9 +279,11 @@ TEST(ImagePass, SoftMasksBecomeStencilsWhereThatLooksTheSame) {
     EXPECT_TRUE(both.Get("X")["SMask"]);
     EXPECT_FALSE(both.Get("X")["Mask"]);
 
-    CSaved matted({image("/SMask 7 0 R"), image("/SMask 7 0 R"), mask(0, '\xFF', "/Matte[0]")}, Reduce(),
-                  draw);
-    EXPECT_EQ(matted.Get("X")["SMask"]["Matte"].GetSize(), 1);
+    const std::vector<std::string> matted{image("/SMask 7 0 R"), image("/SMask 7 0 R"),
+                                          mask(0, '\xFF', "/Matte[0]")};
+    EXPECT_EQ(CSaved(matted, Reduce(), draw).Get("X")["SMask"]["Matte"].GetSize(), 1);
+    // Some readers would show it.
+    EXPECT_FALSE(CSaved(matted, Force(eComprJPEG2000), draw).Get("X")["Filter"].IsName("JPXDecode"));
 }
 
 TEST(ImagePass, CropsToWhatThePagesShow) {

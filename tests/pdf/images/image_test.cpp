@@ -96,7 +96,7 @@ TEST(Images, KnowTheirCompression) {
     constexpr std::pair<std::string_view, Compression> cases[] = {
         {"", eComprRaw},
         {"/Filter[/ASCII85Decode/DCTDecode]", eComprJPEG},
-        {"/Filter[/FlateDecode/DCTDecode]", eComprUnknown},
+        {"/Filter[/FlateDecode/DCTDecode]", eComprJPEG},
         {"/Filter[/CCITTFaxDecode]/DecodeParms[<</K 0>>]", eComprGroup3},
         {"/F/CCF/DP<</K 2>>", eComprGroup3_2D},
         {"/Filter/CCITTFaxDecode/DecodeParms<</K 4>>", eComprGroup4},
