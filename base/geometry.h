@@ -11,6 +11,8 @@ public:
     double y = 0;
 
     void Transform(const CTransformMatrix& matrix);
+
+    bool operator==(const CPoint&) const = default;
 };
 
 // (x1, y1) is the lower left corner once it is normalised.

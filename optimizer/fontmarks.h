@@ -1,6 +1,8 @@
 // What the font pass notes down in the fonts of a document, for its own later steps.
 #pragma once
 
+#include "fonts/programs/fontprogram.h"
+
 #include <cstdint>
 
 namespace PDF {
@@ -17,8 +19,9 @@ enum FontMark : std::uint32_t {
 
 // In CFontFile::marks, beside the ways in which the program is used (FontUse).
 enum FontFileMark : std::uint32_t {
-    kAllUses = 0xF,
-    kMustStayWhole = 0x10, // nobody can tell which glyphs will be shown
+    kAllUses = 0x1F,
+    kWaysToSelect = kUsedByComposite | kUsedBySimple | kUsedBySymbolic,
+    kMustStayWhole = 0x20, // nobody can tell which glyphs will be shown
     kSubset = 0x40,
     kMergedProgram = 0x80, // has glyphs that its stream lacks
     kUntouchable = 0x100,  // all fonts must keep the streams that they had

@@ -107,7 +107,8 @@ bool CFontMerger::HaveSameFrame(const CFont& font, const CFont& other) {
     constexpr unsigned kKinds = kSymbolic | kNonsymbolic;
     if (font.IsComposite() != other.IsComposite() || font.AreAllCodesUsed() != other.AreAllCodesUsed() ||
         (font.GetDescriptor()->GetFlags() & kKinds) != (other.GetDescriptor()->GetFlags() & kKinds) ||
-        !isEqual(font.GetObject(), other.GetObject(), "Subtype"))
+        !isEqual(font.GetObject(), other.GetObject(), "Subtype") ||
+        font.GetObject()["Widths"].IsArray() != other.GetObject()["Widths"].IsArray())
         return false;
     if (font.IsComposite()) {
         const CObjectPtr& below = font.GetDescendant()->GetObject();
@@ -126,6 +127,9 @@ bool CFontMerger::CanTakeCodes(const CTarget& target, CFont& other, bool hasSame
         if (!IsUsed(other, code)) continue;
         if (font.GetVerticalWidth(code) != other.GetVerticalWidth(code))
             return Refuse("vertical width collision");
+        const double width = other.GetWidth(code); // which both will have
+        if (font.GetVerticalOrigin(code, width) != other.GetVerticalOrigin(code, width))
+            return Refuse("vertical origin collision");
         if (!target.IsUsed(code)) continue;
         if (target.GetText(code) != GetText(other, code)) return Refuse("ToUnicode collision");
         if (std::fabs(font.GetWidth(code) - other.GetWidth(code)) > kSameWidth)
@@ -161,6 +165,8 @@ void CFontMerger::Write(const CTarget& target) {
     CFile& file = m_document.GetFile();
     std::vector<bool> used;
     for (std::uint32_t code = 0; code < font.GetCodeCount(); ++code) used.push_back(target.IsUsed(code));
+    const std::vector<bool> withSpace = GetCodesWithWidths(font);
+    for (std::size_t code = 0; code < used.size(); ++code) used[code] = used[code] || withSpace[code];
     if (target.hasNewText) {
         CToUnicode map(*font.GetEncoding());
         for (std::uint32_t code = 0; code < used.size(); ++code)

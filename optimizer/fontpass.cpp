@@ -24,7 +24,7 @@ bool IsUnderstood(const CFont& font, const CFontProgram& program) {
     case OutlineFormat::TrueType:
         return key == "FontFile2";
     default:
-        return key == "FontFile3" || !font.IsComposite();
+        return font.IsComposite() ? key == "FontFile3" : !program.IsCIDKeyed();
     }
 }
 
@@ -132,7 +132,7 @@ void CFontPass::ApplyRequests(CFontReplacer& replacer, CFont& font, const std::u
         if (!isUnembedded || !replacer.Unembed(font, newName)) return;
         font.marks |= kUnembedded;
     } else if (isRenamed) {
-        font.SetName(newName);
+        if (ListStandardWidths(font)) font.SetName(newName);
     }
     if (isRenamed) font.marks |= kRenamed;
 }
@@ -155,7 +155,7 @@ void CFontPass::MarkUse() {
             continue;
         }
         // Not all readers find CIDs in an OpenType font.
-        if ((file->marks & kAllUses) == kUsedByComposite && !program->IsCIDKeyed())
+        if ((file->marks & kWaysToSelect) == kUsedByComposite)
             if (auto outlines = program->ConvertToCFF()) file->SetProgram(std::move(outlines));
         if (!font->MarkUsedGlyphs() || SelectsGlyphsByPlace(*font, *file->GetProgram()))
             file->marks |= kMustStayWhole;
@@ -223,10 +223,22 @@ void CFontPass::DescribeProgram(CFont& font) {
     descriptor.AddEntry(key, file.GetObject());
     for (const std::string_view list : {"CharSet", "CIDSet"}) descriptor.DeleteEntry(list);
     if ((file.marks & kChanged) == 0) return;
-    font.SetName(font.GetSubsetName());
+    if (ListStandardWidths(font)) {
+        ListDingbats(font);
+        font.SetName(font.GetSubsetName());
+    }
     // ISO 19005-1, 6.3.5; later parts do without.
     const CVersion version = m_document.GetVersion();
     if (version.IsPDFA() && version.GetPart() == 1) ListGlyphs(font);
+}
+
+// Some readers know the characters of this font by its name alone.
+void CFontPass::ListDingbats(CFont& font) {
+    if (font.GetObject()["ToUnicode"] || font.GetNameW() != u"ZapfDingbats") return;
+    const std::string text =
+        WriteToUnicode(*font.GetEncoding(), *font.GetEncoding(), font.GetNameW(),
+                       font.AreAllCodesUsed() ? std::vector<bool>() : font.GetUsedCodes());
+    font.SetEntry("ToUnicode", m_document.GetFile().NewStream(text));
 }
 
 void CFontPass::ListGlyphs(const CFont& font) {

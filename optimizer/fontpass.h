@@ -37,6 +37,7 @@ private:
     void WriteFile(CFontFile& file);
     void FinishFonts();
     void DescribeProgram(CFont& font);
+    void ListDingbats(CFont& font);
     void ListGlyphs(const CFont& font);
     void TraceChanges() const;
 

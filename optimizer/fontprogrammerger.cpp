@@ -13,8 +13,6 @@
 namespace PDF {
 namespace {
 
-constexpr unsigned kWaysToSelect = kUsedByComposite | kUsedBySimple | kUsedBySymbolic;
-
 // How it is used, and what must be equal in two subsets of one program.
 using TKind = std::pair<unsigned, std::array<unsigned char, BSE::CHashSHA1::kLength>>;
 
@@ -29,8 +27,13 @@ TKind GetKind(const CFontFile& file, const CFontProgram& program) {
 // Whether the program itself decides what some code shows.
 bool UsesBuiltInEncoding(CFont& font) {
     const CObjectPtr encoding = font.GetObject()["Encoding"];
-    if (font.IsComposite() || encoding.IsName() || encoding["BaseEncoding"].IsName()) return false;
+    if (font.IsComposite()) return false;
     std::vector<bool> open = font.GetUsedCodes();
+    const auto glyphs = font.GetGlyphMap();
+    // Readers ask the program too where names lead nowhere.
+    for (std::size_t code = 0; code < glyphs.size(); ++code)
+        if (open[code] && (glyphs[code] == 0 || glyphs[code] == kNoGlyph)) return true;
+    if (encoding.IsName() || encoding["BaseEncoding"].IsName()) return false;
     ForEachDifference(encoding["Differences"],
                       [&](std::size_t code, std::string_view) { open[code] = false; });
     return font.AreAllCodesUsed() || std::ranges::find(open, true) != open.end();
@@ -49,7 +52,8 @@ void Prepare(CFontFile& file) {
     // Subsets have been prepared.
     if ((file.marks & (kSubset | kMustStayWhole)) != 0) return;
     file.GetProgram()->Optimize(use);
-    if (use == kUsedByComposite && file.GetProgram()->MakeCIDKeyed()) file.OnProgramChanged();
+    if ((use & kWaysToSelect) == kUsedByComposite && file.GetProgram()->MakeCIDKeyed())
+        file.OnProgramChanged();
 }
 
 bool Merge(CFont& font, CFont& other) {

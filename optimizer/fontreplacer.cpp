@@ -1,6 +1,7 @@
 #include "optimizer/fontreplacer.h"
 
 #include "base/trace.h"
+#include "optimizer/fontwidths.h"
 #include "pdf/core/indirect.h"
 #include "pdf/core/objecthasher.h"
 
@@ -20,8 +21,12 @@ std::string_view FindName(const CFont& font, std::uint32_t code) {
     const char16_t character = font.GetUnicode(code);
     if (character == 0) return {};
     const std::string_view name = font.GetEncoding()->GetGlyphName(static_cast<std::uint8_t>(code));
-    if (GetGlyphCharacter(name) == character) return name;
+    const char32_t named = GetGlyphCharacter(name);
+    if (named == character) return name;
     if (!font.GetObject()["ToUnicode"]) return {};
+    // One of the two lies, and only the program shows which.
+    const char16_t plain = GetPlainCharacter(character);
+    if (named != 0 && (named > 0xFFFF || GetPlainCharacter(static_cast<char16_t>(named)) != plain)) return {};
     const CSimpleEncoding& known = CSimpleEncoding::GetShared(GlyphEncoding::PdfDoc);
     if (const auto knownCode = known.FindCode(character))
         return known.GetGlyphName(static_cast<std::uint8_t>(*knownCode));
@@ -57,6 +62,18 @@ CObjectPtr MakeEncoding(GlyphEncoding base, std::string_view baseName,
     return dictionary;
 }
 
+// Whether readers tell the text of a simple font by these names as well as by its ToUnicode map. They
+// disagree on the second space and hyphen of the encodings.
+bool IsTextKnown(CFont& font, const std::vector<std::string_view>& names) {
+    if (!font.GetObject()["ToUnicode"]) return true;
+    for (std::uint32_t code = 0; code < names.size(); ++code) {
+        const bool isDisputed = code >= 0x80 && (names[code] == "space" || names[code] == "hyphen");
+        const bool isKnown = !isDisputed && GetGlyphCharacter(names[code]) == font.GetUnicode(code);
+        if (font.GetUsedCodes()[code] && !isKnown) return false;
+    }
+    return true;
+}
+
 } // namespace
 
 // The program of a CID font shows the text of all fonts that have it.
@@ -76,7 +93,7 @@ bool CFontReplacer::Unembed(CFont& font, const std::u16string& name) {
         holder->SetEntry("CIDToGIDMap", {}); // numbers of glyphs in the program
     } else {
         const auto names = FindNames(font);
-        if (!names) return false;
+        if (!names || !ListStandardWidths(font)) return false;
         font.SetEntry("Subtype", Make<CNameObject>("Type1"));
         font.SetEntry("Encoding", MakeEncoding(GlyphEncoding::WinAnsi, "WinAnsiEncoding", *names));
     }
@@ -111,6 +128,7 @@ bool CFontReplacer::ReplaceByStandardFont(CFont& font) {
         const auto width = standard->GetWidth((*names)[code]);
         if (!width || std::fabs(*width - font.GetWidth(code)) > kSameWidth) return false;
     }
+    if (!ListStandardWidths(font)) return false;
     if (!font.GetObject().IsIndirect()) {
         BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", "Cannot replace direct standard font \"%s\".",
                    font.GetName());
@@ -120,13 +138,18 @@ bool CFontReplacer::ReplaceByStandardFont(CFont& font) {
     const bool isMac = old.IsName("MacRomanEncoding") || old["BaseEncoding"].IsName("MacRomanEncoding");
     const CObjectPtr encoding = isMac ? MakeEncoding(GlyphEncoding::MacRoman, "MacRomanEncoding", *names)
                                       : MakeEncoding(GlyphEncoding::WinAnsi, "WinAnsiEncoding", *names);
-    m_redundantObjects.UnionFontGroups(font.GetObject(), GetStandardFont(*standard, encoding));
+    const std::string text =
+        IsTextKnown(font, *names)
+            ? ""
+            : WriteToUnicode(*font.GetToUnicode(), *font.GetEncoding(), standard->name, font.GetUsedCodes());
+    m_redundantObjects.UnionFontGroups(font.GetObject(), GetStandardFont(*standard, encoding, text));
     return true;
 }
 
-// One for all fonts that look alike and have the same codes.
-CObjectPtr CFontReplacer::GetStandardFont(const CStandardFont& standard, const CObjectPtr& encoding) {
-    CObjectPtr& font = m_standardFonts[{standard.name, CObjectHasher().GetDigest(encoding)}];
+// One for all fonts that look alike and have the same codes and text.
+CObjectPtr CFontReplacer::GetStandardFont(const CStandardFont& standard, const CObjectPtr& encoding,
+                                          const std::string& toUnicode) {
+    CObjectPtr& font = m_standardFonts[{standard.name, CObjectHasher().GetDigest(encoding), toUnicode}];
     if (font) return font;
     font = m_document.GetFile().NewObject();
     font.GetIndirect()->SetValueObject(Make<CDictionaryObject>());
@@ -134,6 +157,7 @@ CObjectPtr CFontReplacer::GetStandardFont(const CStandardFont& standard, const C
     font.AddEntry("Subtype", Make<CNameObject>("Type1"));
     font.AddEntry("BaseFont", Make<CNameObject>(standard.name));
     font.AddEntry("Encoding", encoding);
+    if (!toUnicode.empty()) font.AddEntry("ToUnicode", m_document.GetFile().NewStream(toUnicode));
     return font;
 }
 

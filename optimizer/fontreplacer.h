@@ -8,7 +8,7 @@
 #include <map>
 #include <string>
 #include <string_view>
-#include <utility>
+#include <tuple>
 
 namespace PDF {
 
@@ -34,11 +34,13 @@ public:
 
 private:
     [[nodiscard]] bool CanLoseProgram(const CFont& font) const;
-    [[nodiscard]] CObjectPtr GetStandardFont(const CStandardFont& standard, const CObjectPtr& encoding);
+    [[nodiscard]] CObjectPtr GetStandardFont(const CStandardFont& standard, const CObjectPtr& encoding,
+                                             const std::string& toUnicode);
 
     CDocument& m_document;
     CRedundantObjectOptimizer& m_redundantObjects;
-    std::map<std::pair<std::u16string_view, std::string>, CObjectPtr> m_standardFonts; // by name and encoding
+    // By name, encoding and text.
+    std::map<std::tuple<std::u16string_view, std::string, std::string>, CObjectPtr> m_standardFonts;
 };
 
 } // namespace PDF

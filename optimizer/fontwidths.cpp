@@ -4,11 +4,15 @@
 #include "pdf/fonts/widthobjects.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <optional>
 
 namespace PDF {
 namespace {
+
+// In thousandths of the font's size; producers round differently.
+constexpr double kSameWidth = 2;
 
 // Those in arrays within it as well.
 int CountNumbers(const CObjectPtr& array) {
@@ -24,13 +28,12 @@ bool IsFinished(const CFont& font) {
            !font.AreAllCodesUsed();
 }
 
-// From the first to the last code that is used.
+// From the first to the last code that is marked.
 struct CSpan {
     std::size_t first = 0;
     std::size_t end = 0;
 };
-CSpan GetUsedCodes(CFont& font) {
-    const std::vector<bool>& used = font.GetUsedCodes();
+CSpan FindSpan(const std::vector<bool>& used) {
     const auto first = std::ranges::find(used, true);
     auto end = used.end();
     while (end != first && !end[-1]) --end;
@@ -38,25 +41,57 @@ CSpan GetUsedCodes(CFont& font) {
 }
 
 void DropUnusedSimpleWidths(CFont& font) {
-    const auto [first, end] = GetUsedCodes(font);
+    const std::vector<bool> used = GetCodesWithWidths(font);
+    const auto [first, end] = FindSpan(used);
     const auto size = static_cast<std::size_t>(font.GetObject()["Widths"].GetSize());
     if (first == end || end - first > size) return;
-    const std::vector<bool>& used = font.GetUsedCodes();
     for (std::size_t code = first; code < end; ++code)
         if (!used[code]) font.GetWidths()[code] = 0;
     WriteSimpleWidths(font);
 }
 
+bool HasWidthsOf(CFont& font, const CFontProgram& program) {
+    const std::vector<double> widths = program.GetWidths();
+    const auto glyphs = font.GetGlyphMap();
+    const auto encoded = program.GetEncodedGlyphs();
+    for (std::uint32_t code = 0; code < glyphs.size(); ++code) {
+        const std::uint16_t glyph = glyphs[code] != kNoGlyph ? glyphs[code] : encoded[code];
+        if (font.GetUsedCodes()[code] && glyph < widths.size() &&
+            std::fabs(widths[glyph] - font.GetWidth(code)) > kSameWidth)
+            return false;
+    }
+    return true;
+}
+
 } // namespace
+
+std::vector<bool> GetCodesWithWidths(CFont& font) {
+    std::vector<bool> codes = font.GetUsedCodes();
+    const std::size_t space = font.GetToUnicode()->GetCode(u' ').value_or(u' ');
+    if (space < codes.size() && font.GetWidth(static_cast<std::uint32_t>(space)) != 0) codes[space] = true;
+    return codes;
+}
 
 void WriteSimpleWidths(CFont& font) {
     const std::span<const double> widths = font.GetWidths();
-    const auto [first, end] = GetUsedCodes(font);
+    const auto [first, end] = FindSpan(GetCodesWithWidths(font));
     const CObjectPtr array = Make<CArrayObject>();
     for (std::size_t code = first; code < end; ++code) array.Add(MakeWidth(widths[code]));
     font.SetEntry("FirstChar", Make<CIntegerObject>(static_cast<std::int64_t>(first)));
     font.SetEntry("LastChar", Make<CIntegerObject>(static_cast<std::int64_t>(end) - 1));
     font.SetEntry("Widths", array);
+}
+
+bool ListStandardWidths(CFont& font) {
+    if (font.IsComposite() || font.GetObject()["Widths"].IsArray() || !FindStandardFont(font.GetNameW()))
+        return true;
+    if (font.GetProgram() && !HasWidthsOf(font, *font.GetProgram())) return false;
+    const CObjectPtr widths = Make<CArrayObject>();
+    for (const double width : font.GetWidths()) widths.Add(MakeWidth(width));
+    font.SetEntry("FirstChar", Make<CIntegerObject>(0));
+    font.SetEntry("LastChar", Make<CIntegerObject>(widths.GetSize() - 1));
+    font.SetEntry("Widths", widths);
+    return true;
 }
 
 CObjectPtr ListCIDWidths(CFont& font, const std::vector<bool>& used, double usual) {
@@ -80,7 +115,7 @@ void DropUnusedWidths(std::span<CFont* const> fonts) {
         auto& used = shared.try_emplace(descendant, std::in_place).first->second;
         if (!IsFinished(*font)) used.reset();
         if (!used) continue;
-        const std::vector<bool>& codes = font->GetUsedCodes();
+        const std::vector<bool> codes = GetCodesWithWidths(*font);
         used->resize(std::max(used->size(), codes.size()));
         for (std::size_t code = 0; code < codes.size(); ++code)
             if (codes[code]) (*used)[code] = true;

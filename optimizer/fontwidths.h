@@ -8,11 +8,16 @@
 
 namespace PDF {
 
-// From the first to the last code that is used.
+// The codes that are shown, and the space: some readers tell from its width where words end.
+[[nodiscard]] std::vector<bool> GetCodesWithWidths(CFont& font);
+// From the first to the last of these codes.
 void WriteSimpleWidths(CFont& font);
 // Those that aren't the usual one, in runs of CIDs.
 [[nodiscard]] CObjectPtr ListCIDWidths(CFont& font, const std::vector<bool>& used, double usual);
 
+// Standard fonts may do without widths, which readers know by the name: call this before such a font gets
+// another one. False when its program has other widths. Then each reader has its own, and the name must stay.
+[[nodiscard]] bool ListStandardWidths(CFont& font);
 // Fonts that were cut out of large ones bring the widths of all their glyphs along.
 void DropUnusedWidths(std::span<CFont* const> fonts);
 

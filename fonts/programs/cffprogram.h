@@ -20,6 +20,7 @@ public:
     }
     [[nodiscard]] std::vector<double> GetWidths() const override;
     [[nodiscard]] std::vector<std::uint16_t> GetGlyphCodes() const override;
+    [[nodiscard]] std::array<std::uint16_t, 256> GetEncodedGlyphs() const override { return m_font.encoding; }
     [[nodiscard]] std::size_t GetCodeCount(std::span<const std::string_view> names) const override;
     // Without names codes are CIDs, or the glyphs themselves in a font that has none.
     [[nodiscard]] std::vector<std::uint16_t>
@@ -53,7 +54,6 @@ private:
         return m_font.glyphs[glyph].fontDict;
     }
     [[nodiscard]] std::uint16_t FindStandardGlyph(std::uint8_t code) const override;
-    [[nodiscard]] std::array<std::uint16_t, 256> GetEncodedGlyphs() const override { return m_font.encoding; }
 
     [[nodiscard]] static bool AreAlike(const CFF::CDictionary& a, const CFF::CDictionary& b);
     [[nodiscard]] std::array<double, 6> GetGlyphMatrix(std::size_t glyph) const;

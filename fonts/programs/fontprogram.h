@@ -27,6 +27,7 @@ enum FontUse : unsigned {
     kUsedBySimple = 2, // one that isn't symbolic
     kUsedBySymbolic = 4,
     kUsesBuiltInEncoding = 8,
+    kUsedForText = 16, // only the program tells which characters the glyphs are
 };
 
 enum class MergeResult { Refused, Merged, NothingToAdd };
@@ -108,6 +109,9 @@ public:
 
     // The glyph name of each of the 256 codes, or nothing when the program has no encoding of its own.
     [[nodiscard]] virtual std::vector<std::string> GetEncoding() const = 0;
+    // The glyph that the program itself has for each code of a simple font, 0 for none. Readers take it where
+    // the encoding of the document leads nowhere.
+    [[nodiscard]] virtual std::array<std::uint16_t, 256> GetEncodedGlyphs() const = 0;
     // How many codes a font has that uses the program; `names` as below.
     [[nodiscard]] virtual std::size_t GetCodeCount(std::span<const std::string_view> names) const = 0;
     // The glyph of each code, kNoGlyph when it has none. Simple fonts give the names of their encoding.

@@ -23,6 +23,9 @@ public:
         return m_outlines->GetGlyphCodes();
     }
     [[nodiscard]] std::vector<std::string> GetEncoding() const override { return m_outlines->GetEncoding(); }
+    [[nodiscard]] std::array<std::uint16_t, 256> GetEncodedGlyphs() const override {
+        return m_outlines->GetEncodedGlyphs();
+    }
     [[nodiscard]] std::size_t GetCodeCount(std::span<const std::string_view> names) const override {
         return m_outlines->GetCodeCount(names);
     }

@@ -33,8 +33,6 @@ protected:
     [[nodiscard]] virtual std::uint8_t GetFontDict(std::uint16_t /*glyph*/) const { return 0; }
     // The glyph that StandardEncoding gives to a code; 0 without one.
     [[nodiscard]] virtual std::uint16_t FindStandardGlyph(std::uint8_t code) const = 0;
-    // By code; 0 where the built-in encoding has none.
-    [[nodiscard]] virtual std::array<std::uint16_t, 256> GetEncodedGlyphs() const = 0;
 
     [[nodiscard]] bool HasUnusedGlyphs() const;
     // Keeps the first glyph and those that are marked, without gaps. Gives the new place of each old one,

@@ -43,6 +43,20 @@ std::vector<std::string> GetNames(const TTF::CTTF& font) {
     return names;
 }
 
+// Readers set memory aside by these, and refuse glyphs that go beyond them.
+void RaiseLimits(TTF::CTTF& font, const TTF::CTTF& other) {
+    TTF::CMaxp maxp = TTF::CMaxp::Read(font.GetTable("maxp"));
+    const TTF::CMaxp otherMaxp = TTF::CMaxp::Read(other.GetTable("maxp"));
+    for (const auto limit :
+         {&TTF::CMaxp::maxPoints, &TTF::CMaxp::maxContours, &TTF::CMaxp::maxCompositePoints,
+          &TTF::CMaxp::maxCompositeContours, &TTF::CMaxp::maxZones, &TTF::CMaxp::maxTwilightPoints,
+          &TTF::CMaxp::maxStorage, &TTF::CMaxp::maxFunctionDefs, &TTF::CMaxp::maxInstructionDefs,
+          &TTF::CMaxp::maxStackElements, &TTF::CMaxp::maxSizeOfInstructions,
+          &TTF::CMaxp::maxComponentElements, &TTF::CMaxp::maxComponentDepth})
+        maxp.*limit = std::max(maxp.*limit, otherMaxp.*limit);
+    font.SetTable("maxp", maxp.Write());
+}
+
 void SetNames(TTF::CTTF& font, std::vector<std::string> names) {
     TTF::CPost post = TTF::CPost::Read(font.GetTable("post"));
     post.names = std::move(names);
@@ -170,7 +184,12 @@ void CSfntProgram::Optimize(unsigned use) {
 
     if (!(use & (kUsedBySimple | kUsedBySymbolic))) {
         // Composite fonts select glyphs by number.
-        m_font.RemoveTable("cmap");
+        const TTF::CCMap cmap = GetCMap();
+        const auto* characters = use & kUsedForText ? FindUnicodeSubtable(cmap) : nullptr;
+        if (characters)
+            m_font.SetCMap({{*characters}});
+        else
+            m_font.RemoveTable("cmap");
         m_font.RemoveTable("name");
         if (!GetNames(m_font).empty()) SetNames(m_font, {});
         return;
@@ -320,6 +339,7 @@ void CSfntProgram::MergeTables(const TTF::CTTF& other, std::span<const CGlyphSou
     hhea.minRightSideBearing = std::min(hhea.minRightSideBearing, otherHhea.minRightSideBearing);
     hhea.xMaxExtent = std::max(hhea.xMaxExtent, otherHhea.xMaxExtent);
     m_font.SetTable("hhea", hhea.Write());
+    RaiseLimits(m_font, other);
 
     m_font.SetGlyphCount(static_cast<std::uint16_t>(sources.size()));
     m_font.SetHorizontalMetrics(horizontal);

@@ -95,6 +95,14 @@ std::vector<std::string> CFontProgramTrueType::GetEncoding() const {
     return encoding;
 }
 
+std::array<std::uint16_t, 256> CFontProgramTrueType::GetEncodedGlyphs() const {
+    std::array<std::uint16_t, kCodes> glyphs{};
+    const TTF::CCMap cmap = GetCMap();
+    if (const auto* subtable = cmap.Select(false))
+        for (std::uint32_t code = 0; code < kCodes; ++code) glyphs[code] = subtable->GetGlyph(code);
+    return glyphs;
+}
+
 std::size_t CFontProgramTrueType::GetCodeCount(std::span<const std::string_view> names) const {
     return names.empty() ? GetGlyphCount() : kCodes;
 }

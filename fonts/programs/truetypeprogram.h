@@ -17,6 +17,7 @@ public:
     [[nodiscard]] std::vector<std::string> GetGlyphNames() const override;
     [[nodiscard]] std::vector<std::uint16_t> GetGlyphCodes() const override;
     [[nodiscard]] std::vector<std::string> GetEncoding() const override;
+    [[nodiscard]] std::array<std::uint16_t, 256> GetEncodedGlyphs() const override;
     [[nodiscard]] std::size_t GetCodeCount(std::span<const std::string_view> names) const override;
     [[nodiscard]] std::vector<std::uint16_t>
     GetCodeGlyphMap(std::size_t codes, bool isSymbolic,

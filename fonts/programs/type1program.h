@@ -18,6 +18,7 @@ public:
         return static_cast<std::uint16_t>(m_font.glyphs.size());
     }
     [[nodiscard]] std::vector<double> GetWidths() const override;
+    [[nodiscard]] std::array<std::uint16_t, 256> GetEncodedGlyphs() const override;
     [[nodiscard]] std::size_t GetCodeCount(std::span<const std::string_view>) const override { return 256; }
 
     [[nodiscard]] bool Subset(unsigned use) override;
@@ -42,7 +43,6 @@ private:
         return m_font.glyphs[glyph].charstring;
     }
     [[nodiscard]] std::uint16_t FindStandardGlyph(std::uint8_t code) const override;
-    [[nodiscard]] std::array<std::uint16_t, 256> GetEncodedGlyphs() const override;
 
     PFB::CPFB m_font;
 };

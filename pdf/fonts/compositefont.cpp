@@ -5,6 +5,7 @@
 #include "pdf/fonts/fontname.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace PDF {
 namespace {
@@ -12,6 +13,8 @@ namespace {
 constexpr std::uint32_t kMostCIDs = 0x10000;
 // Enough for every CID to be listed a dozen times.
 constexpr std::uint32_t kMostListedCIDs = 12 * kMostCIDs;
+// The horizontal place of vertical origins that no array lists.
+constexpr double kMiddle = std::numeric_limits<double>::infinity();
 
 std::vector<std::uint16_t> ReadGlyphNumbers(const CObjectPtr& stream) {
     const BSE::CByteStreamPtr data = stream.GetDecodedStream();
@@ -32,8 +35,8 @@ public:
         double value;
     };
 
-    // `numbers` is how many the array has for each CID, of which the first is wanted.
-    CListedValues(const CObjectPtr& array, int numbers) {
+    // `numbers` is how many the array has for each CID; the one at `place` is wanted.
+    CListedValues(const CObjectPtr& array, int numbers, int place) {
         const int size = array.IsArray() ? array.GetSize() : 0;
         for (int i = 0; i < size && m_count < kMostListedCIDs;) {
             const std::int64_t first = array[i].GetInteger();
@@ -41,10 +44,10 @@ public:
             if (next.IsArray()) {
                 const int listed = first >= 0 ? (next.GetSize() + numbers - 1) / numbers : 0;
                 for (int k = 0; k < listed && first + k < kMostCIDs; ++k)
-                    Add(first + k, first + k, next[k * numbers].GetReal());
+                    Add(first + k, first + k, next[k * numbers + place].GetReal());
                 i += 2;
             } else {
-                Add(first, next.GetInteger(), array[i + 2].GetReal());
+                Add(first, next.GetInteger(), array[i + 2 + place].GetReal());
                 i += 2 + numbers;
             }
         }
@@ -78,8 +81,8 @@ private:
 } // namespace
 
 // Where ranges overlap, readers know only the one that begins last in front of a CID.
-CCIDFont::CRuns::CRuns(const CObjectPtr& array, int numbers) {
-    CListedValues listed(array, numbers);
+CCIDFont::CRuns::CRuns(const CObjectPtr& array, int numbers, int place) {
+    CListedValues listed(array, numbers, place);
     mean = listed.GetMean();
     auto& ranges = listed.GetRanges();
     std::ranges::stable_sort(ranges, {}, &CListedValues::CRange::first);
@@ -107,14 +110,14 @@ std::span<double> CCIDFont::CMetrics::GetValues(std::uint32_t count) {
     return std::span(m_values).first(count);
 }
 
-CCIDFont::CMetrics CCIDFont::ReadMetrics(std::string_view key, int numbers, double absent) const {
+CCIDFont::CMetrics CCIDFont::ReadMetrics(std::string_view key, int numbers, int place, double absent) const {
     const CObjectPtr array = GetObject()[key];
-    const auto read = [&] { return std::make_shared<const CRuns>(array, numbers); };
-    return {GetSharedParts().Get<CRuns>(array, read, static_cast<std::uintptr_t>(numbers)), absent};
+    const auto read = [&] { return std::make_shared<const CRuns>(array, numbers, place); };
+    return {GetSharedParts().Get<CRuns>(array, read, static_cast<std::uintptr_t>(numbers + place)), absent};
 }
 
 CCIDFont::CMetrics& CCIDFont::LoadWidths() const {
-    if (!m_widths) m_widths = ReadMetrics("W", 1, GetObject()["DW"].GetReal(1000));
+    if (!m_widths) m_widths = ReadMetrics("W", 1, 0, GetObject()["DW"].GetReal(1000));
     return *m_widths;
 }
 
@@ -122,9 +125,21 @@ double CCIDFont::GetWidth(std::uint32_t cid) const {
     return LoadWidths().Get(cid);
 }
 
+const std::array<CCIDFont::CMetrics, 3>& CCIDFont::LoadVerticalMetrics() const {
+    if (m_verticalMetrics) return *m_verticalMetrics;
+    const CObjectPtr usual = GetObject()["DW2"];
+    return m_verticalMetrics.emplace(std::array{ReadMetrics("W2", 3, 0, usual[1].GetReal(-1000)),
+                                                ReadMetrics("W2", 3, 1, kMiddle),
+                                                ReadMetrics("W2", 3, 2, usual[0].GetReal(880))});
+}
+
 double CCIDFont::GetVerticalWidth(std::uint32_t cid) const {
-    if (!m_verticalWidths) m_verticalWidths = ReadMetrics("W2", 3, GetObject()["DW2"][1].GetReal(-1000));
-    return m_verticalWidths->Get(cid);
+    return LoadVerticalMetrics()[0].Get(cid);
+}
+
+BSE::CPoint CCIDFont::GetVerticalOrigin(std::uint32_t cid, double width) const {
+    const double x = LoadVerticalMetrics()[1].Get(cid);
+    return {x == kMiddle ? width / 2 : x, LoadVerticalMetrics()[2].Get(cid)};
 }
 
 std::span<double> CCIDFont::GetWidths() {

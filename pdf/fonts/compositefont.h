@@ -15,6 +15,7 @@ public:
     [[nodiscard]] bool IsCIDFont() const override { return true; }
     [[nodiscard]] double GetWidth(std::uint32_t cid) const override;
     [[nodiscard]] double GetVerticalWidth(std::uint32_t cid) const override;
+    [[nodiscard]] BSE::CPoint GetVerticalOrigin(std::uint32_t cid, double width) const override;
     [[nodiscard]] std::span<double> GetWidths() override;
     // 0 when only the encoding of the composite font can tell.
     [[nodiscard]] std::uint32_t GetCodeCount() const override;
@@ -30,7 +31,7 @@ private:
         std::vector<std::pair<std::uint32_t, std::optional<double>>> runs;
         std::optional<double> mean; // of the CIDs that are listed
 
-        CRuns(const CObjectPtr& array, int numbers);
+        CRuns(const CObjectPtr& array, int numbers, int place);
     };
 
     class CMetrics {
@@ -51,9 +52,10 @@ private:
     };
 
     [[nodiscard]] double FindSpaceWidth() const override;
-    // `numbers` is how many the array has for each CID, of which the first is wanted.
-    [[nodiscard]] CMetrics ReadMetrics(std::string_view key, int numbers, double absent) const;
+    // `numbers` is how many the array has for each CID; the one at `place` is wanted.
+    [[nodiscard]] CMetrics ReadMetrics(std::string_view key, int numbers, int place, double absent) const;
     [[nodiscard]] CMetrics& LoadWidths() const;
+    [[nodiscard]] const std::array<CMetrics, 3>& LoadVerticalMetrics() const;
     [[nodiscard]] bool UsesGlyphNumbers() const;
     // Null without a stream: CIDs are glyphs then.
     [[nodiscard]] const std::vector<std::uint16_t>* GetCIDToGIDMap() const;
@@ -61,7 +63,7 @@ private:
     FontType m_type;
     mutable std::optional<std::uint32_t> m_codeCount;
     mutable std::optional<CMetrics> m_widths;
-    mutable std::optional<CMetrics> m_verticalWidths;
+    mutable std::optional<std::array<CMetrics, 3>> m_verticalMetrics;   // in the order of W2
     mutable std::shared_ptr<const std::vector<std::uint16_t>> m_glyphs; // CIDToGIDMap; empty without a stream
 };
 
@@ -88,6 +90,9 @@ public:
     }
     [[nodiscard]] double GetVerticalWidth(std::uint32_t cid) const override {
         return m_descendant ? m_descendant->GetVerticalWidth(cid) : 0;
+    }
+    [[nodiscard]] BSE::CPoint GetVerticalOrigin(std::uint32_t cid, double width) const override {
+        return m_descendant ? m_descendant->GetVerticalOrigin(cid, width) : BSE::CPoint();
     }
     [[nodiscard]] std::span<double> GetWidths() override;
     [[nodiscard]] std::uint32_t GetCodeCount() const override;

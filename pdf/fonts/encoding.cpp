@@ -122,12 +122,15 @@ std::string_view CEncoding::GetGlyphName(std::uint8_t code) const {
 
 std::optional<std::uint16_t> CEncoding::FindCode(char16_t character) const {
     if (const auto code = GetCode(character)) return code;
-    constexpr std::pair<char16_t, char16_t> kLookalikes[] = {{u'\u00A0', u' '}, {u'\u00AD', u'-'}};
-    for (const auto& [special, plain] : kLookalikes)
-        if (character == special)
-            if (const auto code = GetCode(plain)) return code;
+    if (const char16_t plain = GetPlainCharacter(character); plain != character)
+        if (const auto code = GetCode(plain)) return code;
     if (character < 0x20 || character > 0xFF) return std::nullopt;
     return GetCode(static_cast<char16_t>(kSymbolArea + character));
+}
+
+char16_t GetPlainCharacter(char16_t character) {
+    if (character == u'\u00A0') return u' ';
+    return character == u'\u00AD' ? u'-' : character;
 }
 
 CObjectPtr ListDifferences(std::span<const std::string_view> names, GlyphEncoding base) {

@@ -65,8 +65,8 @@ public:
     [[nodiscard]] virtual bool IsVertical() const { return false; }
     // The code that a non-empty text begins with; never longer than the text.
     [[nodiscard]] virtual CCharacterCode ReadCode(std::string_view text) const;
-    // Nothing when the code isn't mapped. Then, if it is longer than two bytes, nobody can tell which glyph a
-    // reader shows, and all of the font must be kept.
+    // Nothing when the code isn't mapped. Then nobody can tell which glyph a reader shows, and all of the
+    // font must be kept.
     [[nodiscard]] virtual std::optional<std::uint16_t> GetCID(CCharacterCode code) const;
     // The bytes that select a CID, empty when none do.
     [[nodiscard]] virtual std::string GetBytes(std::uint16_t cid) const;
@@ -90,6 +90,9 @@ public:
     // The code that shows a character, or what looks like it.
     [[nodiscard]] std::optional<std::uint16_t> FindCode(char16_t character) const;
 };
+
+// The space and the hyphen in place of those that only line breaks tell from them; all others as they are.
+[[nodiscard]] char16_t GetPlainCharacter(char16_t character);
 
 // Differences arrays (ISO 32000-1, table 114) list glyph names, each run of them behind its first code. Calls
 // `use` with each code below 256 and its name.

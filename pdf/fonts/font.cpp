@@ -47,11 +47,12 @@ std::optional<OutlineFormat> FindEmbeddedFormat(const CObjectPtr& descriptor) {
 }
 
 // Readers that miss a glyph in a program take another one of the same character, such as "Omega" for "Ohm",
-// or what the code shows without an encoding.
+// or what the code shows without an encoding, or in one of the Macintosh that has more characters than ours.
 void AddSubstitutes(std::string_view glyph, std::uint8_t code, std::set<char32_t>& characters) {
     const char32_t character = GetGlyphCharacter(glyph);
     const char32_t standard = CSimpleEncoding::GetShared(GlyphEncoding::Standard).GetCharacter(code);
-    for (const char32_t substitute : {character, character == U'\u00AD' ? U'-' : U'\0', standard})
+    const char32_t macintosh = GetGlyphCharacter(GetMacOsRomanName(code));
+    for (const char32_t substitute : {character, character == U'\u00AD' ? U'-' : U'\0', standard, macintosh})
         if (substitute != 0) characters.insert(substitute);
 }
 
@@ -234,9 +235,8 @@ void CFont::MarkUsedText(std::string_view text) {
         const CCharacterCode code = ReadCode(text);
         text.remove_prefix(static_cast<std::size_t>(code.length));
         MarkUsedCode(GetCode(code));
-        // Readers disagree on what such codes show, and on what counts as a mapping in the CMaps of files.
-        if (!GetEncoding()->GetCID(code) && (code.length > 2 || GetObject()["Encoding"].IsStream()))
-            SetAllCodesUsed();
+        // Character collections grow, and readers disagree on what counts as a mapping in the CMaps of files.
+        if (!GetEncoding()->GetCID(code)) SetAllCodesUsed();
     }
 }
 
@@ -247,7 +247,7 @@ void CFont::MarkUsedCode(std::uint32_t code) {
 }
 
 unsigned CFont::GetUse() const {
-    if (IsComposite()) return kUsedByComposite;
+    if (IsComposite()) return GetObject()["ToUnicode"] ? kUsedByComposite : kUsedByComposite | kUsedForText;
     if (IsEncodingDisputed()) return kUsedBySimple | kUsedBySymbolic;
     return IsSymbolic() ? kUsedBySymbolic : kUsedBySimple;
 }
@@ -275,19 +275,27 @@ bool CFont::MarkGlyphsOfCodes(CFontProgram& program) {
     const auto glyphs = GetGlyphMap();
     const auto names = GetGlyphNames();
     const std::vector<bool>& usedCodes = GetUsedCodes();
+    const auto encoded = program.GetEncodedGlyphs();
     std::vector<bool>& usedGlyphs = program.GetUsedGlyphs();
+    const auto use = [&usedGlyphs](std::uint16_t glyph) {
+        if (glyph < usedGlyphs.size()) usedGlyphs[glyph] = true;
+    };
+    const bool isTrueType = program.GetOutlineFormat() == OutlineFormat::TrueType;
     bool isCertain = true;
     std::set<char32_t> substitutes;
     for (std::size_t code = 0; code < glyphs.size(); ++code) {
         if (!usedCodes[code] && !m_areAllCodesUsed) continue;
-        if (glyphs[code] < usedGlyphs.size())
-            usedGlyphs[glyphs[code]] = true;
-        else if (names.empty() || names[code].empty() || names[code] == ".notdef")
-            continue;
-        else if (program.GetOutlineFormat() == OutlineFormat::TrueType)
-            isCertain = false;
-        else
+        use(glyphs[code]);
+        if (names.empty()) continue;
+        const bool isFound = glyphs[code] != 0 && glyphs[code] != kNoGlyph;
+        // Readers take codes as they are where names lead nowhere, and some of them do so in other cases too:
+        // for all codes of symbolic fonts, or for the no-break space.
+        if (encoded[code] != 0 && (!isFound || isTrueType || IsSymbolic())) use(encoded[code]);
+        if (isFound) continue;
+        if (!isTrueType)
             AddSubstitutes(names[code], static_cast<std::uint8_t>(code), substitutes);
+        else if (!names[code].empty() && names[code] != ".notdef")
+            isCertain = false;
     }
     if (substitutes.empty()) return isCertain;
     const std::vector<std::string> glyphNames = program.GetGlyphNames();

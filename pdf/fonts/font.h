@@ -1,6 +1,7 @@
 // The fonts of a document (ISO 32000-1, 9.5 to 9.10). CFontCache makes and keeps them.
 #pragma once
 
+#include "base/geometry.h"
 #include "fonts/programs/documentfont.h"
 #include "fonts/programs/standardfonts.h"
 #include "pdf/fonts/encoding.h"
@@ -99,6 +100,10 @@ public:
     [[nodiscard]] virtual double GetWidth(std::uint32_t code) const = 0;
     // Negative: text runs down.
     [[nodiscard]] virtual double GetVerticalWidth(std::uint32_t /*code*/) const { return 0; }
+    // The point of a glyph of that width that text running down is placed by.
+    [[nodiscard]] virtual BSE::CPoint GetVerticalOrigin(std::uint32_t /*code*/, double /*width*/) const {
+        return {};
+    }
     // One for each code, to be changed when fonts are merged. Storing them is up to the caller.
     [[nodiscard]] virtual std::span<double> GetWidths() = 0;
     // Of the space between words, estimated if need be; never 0.

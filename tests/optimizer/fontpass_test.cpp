@@ -1,6 +1,7 @@
 #include "base/unicode.h"
 #include "fonts/programs/type1program.h"
 #include "optimizer/optimizer.h"
+#include "tests/fonts/formats/testfont.h"
 #include "tests/pdf/core/memoryfile.h"
 
 #include <gtest/gtest.h>
@@ -13,13 +14,17 @@ using namespace PDF;
 namespace {
 
 // A Type 1 program of .notdef, A, B, C and x, each at its own code but for one.
-std::string MakeProgram(char code = 'A', const std::string& glyph = "A") {
+std::string MakeProgram(char code = 'A', const std::string& glyph = "A", int width = 90) {
     constexpr auto n = [](int value) { return static_cast<std::uint8_t>(value + 139); };
     PFB::CPFB font;
     font.fontName = "Own";
     for (const std::string name : {".notdef", "A", "B", "C", "x"}) {
         const int size = name.front();
-        font.glyphs.push_back({name, {n(0), n(90), 13, n(0), 22, n(size - 40), 6, n(9), 7, n(-9), 6, 9, 14}});
+        PFB::TProgram outline{n(0), n(width), 13, n(0), 22, n(size - 40), 6, n(9), 7, n(-9), 6, 9, 14};
+        if (width > 107) // which takes two bytes
+            outline.insert(outline.begin() + 1, static_cast<std::uint8_t>((width - 108) / 256 + 247));
+        if (width > 107) outline[2] = static_cast<std::uint8_t>(width - 108);
+        font.glyphs.push_back({name, std::move(outline)});
         if (name.size() == 1) font.encoding[static_cast<std::size_t>(size)] = name;
     }
     font.encoding[static_cast<std::size_t>(code)] = glyph;
@@ -27,14 +32,25 @@ std::string MakeProgram(char code = 'A', const std::string& glyph = "A") {
     return std::string(program->data.begin(), program->data.end());
 }
 
-// The same in the Compact Font Format, as a stream.
-std::string MakeCompactProgram() {
+// The same in the Compact Font Format, as a stream; its glyphs have CIDs.
+std::string MakeCompactProgram(bool isOpenType = false) {
     const std::string type1 = MakeProgram();
     const auto program =
         CFontProgram::Create({reinterpret_cast<const std::uint8_t*>(type1.data()), type1.size()})
-            ->ConvertToCFF()
-            ->Write();
-    return SpellStream("/Subtype/CIDFontType0C", std::string(program->data.begin(), program->data.end()));
+            ->ConvertToCFF();
+    EXPECT_TRUE(program->MakeCIDKeyed());
+    std::vector<std::uint8_t> data = program->Write()->data;
+    if (isOpenType) {
+        CTestFont glyphs;
+        for (int i = 0; i < program->GetGlyphCount(); ++i) glyphs.AddSquare(0);
+        TTF::CTTF font = glyphs.Make();
+        font.version = TTF::kOpenTypeVersion;
+        font.SetTable("CFF ", data);
+        font.SetTable("VORG", {0, 1, 0, 0, 3, 112, 0, 0});
+        data = font.Write();
+    }
+    return SpellStream(isOpenType ? "/Subtype/OpenType" : "/Subtype/CIDFontType0C",
+                       std::string(data.begin(), data.end()));
 }
 
 struct CParts {
@@ -43,7 +59,14 @@ struct CParts {
     std::string encoding = "/Encoding/WinAnsiEncoding";
     std::string program = MakeProgram();
     std::string otherProgram = program;
+    std::string toUnicode = ""; // object 11
 };
+
+std::string Replace(std::string text, const std::string& from, const std::string& to) {
+    for (std::size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size())
+        text.replace(at, from.size(), to);
+    return text;
+}
 
 // One page with the fonts /F and /G, each with a program of its own.
 std::string MakeDocument(const CParts& parts = {}) {
@@ -64,11 +87,13 @@ std::string MakeDocument(const CParts& parts = {}) {
         descriptor + "10 0 R>>",
         SpellStream("", parts.program),
         SpellStream("", parts.otherProgram),
+        SpellStream("", parts.toUnicode),
     });
 }
 
 // The same with composite fonts; both have one CID font.
-std::string MakeCompositeDocument(const std::string& entriesOfF = "", const std::string& entriesOfG = "") {
+std::string MakeCompositeDocument(const std::string& entriesOfF = "", const std::string& entriesOfG = "",
+                                  const std::string& program = MakeCompactProgram()) {
     const std::string font = "<</Type/Font/Subtype/Type0/BaseFont/ABCDEF+Own/Encoding/Identity-H/"
                              "DescendantFonts[7 0 R]";
     return SpellFile({
@@ -82,7 +107,7 @@ std::string MakeCompositeDocument(const std::string& entriesOfF = "", const std:
         "<</Type/Font/Subtype/CIDFontType0/BaseFont/ABCDEF+Own/CIDSystemInfo<</Registry(Adobe)/Ordering"
         "(Identity)/Supplement 0>>/W[0[9 91 92 93 94]]/FontDescriptor 8 0 R>>",
         "<</Type/FontDescriptor/FontName/ABCDEF+Own/Flags 4/FontFile3 9 0 R>>",
-        MakeCompactProgram(),
+        program,
     });
 }
 
@@ -158,9 +183,30 @@ TEST(FontPass, ListsTheWidthsOfWhatIsShown) {
     EXPECT_EQ(spell(simple.GetFont("G")["Widths"]), "90 0 90 ");
     EXPECT_EQ(simple.GetFont("F")["LastChar"].GetInteger(), 66);
 
+    // Readers guess from the space where words end.
+    std::string unused;
+    std::string dropped;
+    for (int code = '!'; code < 'A'; ++code) {
+        unused += " 7";
+        dropped += "0 ";
+    }
+    CSaver spaced(Replace(MakeDocument(), "/FirstChar 65/LastChar 67/Widths[",
+                          "/FirstChar 32/LastChar 67/Widths[25" + unused + ' '));
+    spaced.Save({&COptions::subsetFonts});
+    EXPECT_EQ(spell(spaced.GetFont("F")["Widths"]), "25 " + dropped + "90 90 ");
+
     CSaver composite(MakeCompositeDocument());
     composite.Save({&COptions::subsetFonts});
     EXPECT_EQ(spell(composite.GetFont("F")["DescendantFonts"][0]["W"]), "1 [ 91 ] 3 [ 93 ] ");
+}
+
+// Fonts of all Chinese characters come with vertical origins, of which readers of PDF files make no use.
+TEST(FontPass, SubsetsOpenTypeProgramsWithVerticalOrigins) {
+    CSaver saver(MakeCompositeDocument("", "", MakeCompactProgram(true)));
+    saver.Save({&COptions::subsetFonts});
+    const CObjectPtr program = saver.GetFont("F")["DescendantFonts"][0]["FontDescriptor"]["FontFile3"];
+    EXPECT_EQ(program["Subtype"].GetName(), "CIDFontType0C");
+    EXPECT_EQ(CFontFile(program).GetProgram()->GetGlyphCodes(), (std::vector<std::uint16_t>{0, 1, 3}));
 }
 
 // Their programs don't tell how long they are before they have been read.
@@ -251,11 +297,9 @@ TEST(FontPass, TakesOutProgramsThatReadersCanDoWithout) {
 TEST(FontPass, ReplacesStandardFontsByOneForEachEncoding) {
     const auto save = [](const std::string& encoding, const std::string& otherEncoding,
                          const std::string& widths = "667 667 722") {
-        std::string file = MakeDocument({.encoding = encoding});
-        for (const auto& [from, to] :
-             {std::pair<std::string, std::string>{"90 90 90", widths}, {"/BaseFont/Own", "/BaseFont/Arial"}})
-            for (std::size_t at = 0; (at = file.find(from, at)) != file.npos; at += to.size())
-                file.replace(at, from.size(), to);
+        std::string file =
+            MakeDocument({.encoding = encoding, .toUnicode = "1 beginbfchar <42> <00A0> endbfchar"});
+        file = Replace(Replace(file, "90 90 90", widths), "/BaseFont/Own", "/BaseFont/Arial");
         const std::size_t second = file.rfind(encoding);
         file.replace(second, encoding.size(), otherEncoding);
         auto saver = std::make_unique<CSaver>(file);
@@ -268,6 +312,38 @@ TEST(FontPass, ReplacesStandardFontsByOneForEachEncoding) {
     const auto [different, two] = save(plain, "/Encoding<</Differences[65/C]>>", "722 667 722");
     EXPECT_EQ(different, (TFonts{"Arial FontFile .notdef A B C x", "Helvetica"}));
     EXPECT_TRUE(two->GetFont("G")["Encoding"]["Differences"][1].IsName("C"));
+
+    // The second text has no B; where a name and the text of a code are two letters, one of them is wrong.
+    const std::string text = "/ToUnicode 11 0 R";
+    const auto [contradicted, three] = save(plain + text, plain + text);
+    EXPECT_EQ(contradicted, (TFonts{"Arial FontFile .notdef A B C x", "Helvetica"}));
+    // A no-break space looks like a space, and stays one for those who copy it.
+    const std::string space = "/Encoding<</Differences[66/space]>>" + text;
+    const auto [spaced, four] = save(space, space, "667 278 722");
+    EXPECT_EQ(spaced, (TFonts{"Helvetica", "Helvetica"}));
+    EXPECT_TRUE(four->GetFont("F")["ToUnicode"]);
+    EXPECT_FALSE(four->GetFont("G")["ToUnicode"]);
+}
+
+// Which is how readers find them while the font has its name.
+TEST(FontPass, ListsTheWidthsOfStandardFontsThatGetAnotherName) {
+    const auto make = [](int width) {
+        const std::string file = MakeDocument({.program = MakeProgram('A', "A", width)});
+        return Replace(Replace(file, "/FirstChar 65/LastChar 67/Widths[90 90 90]", ""), "/BaseFont/Own",
+                       "/BaseFont/Courier");
+    };
+    CSaver saver(make(600));
+    EXPECT_EQ(saver.Save({&COptions::subsetFonts})[0], "+Courier FontFile .notdef A B");
+    EXPECT_EQ(saver.GetFont("F")["Widths"]['A' - ' '].GetInteger(), 600);
+    // Some readers take these widths, some those of the program.
+    CSaver disputed(make(90));
+    EXPECT_EQ(disputed.Save({&COptions::subsetFonts})[0], "Courier FontFile .notdef A B");
+    EXPECT_FALSE(disputed.GetFont("F")["Widths"]);
+
+    CSaver renamed(Replace(make(600), "/FontFile ", "/Other "));
+    EXPECT_TRUE(renamed.GetOptimizer().RenameFont(u"Courier", u"Other"));
+    EXPECT_EQ(renamed.Save({})[0], "Other");
+    EXPECT_EQ(renamed.GetFont("F")["Widths"]['A'].GetInteger(), 600);
 }
 
 TEST(FontPass, MakesOneFontOfTwoThatAgree) {
@@ -307,7 +383,7 @@ TEST(FontPass, KeepsTheGlyphsOfAllFontsThatOneStandsFor) {
                "(Identity)/Supplement 0>>/FontDescriptor 12 0 R/CIDToGIDMap " +
                glyphs + " 0 R>>";
     };
-    CSaver saver(SpellFile({
+    const std::string file = SpellFile({
         "<</Pages 2 0 R>>",
         "<</Kids[3 0 R]/Count 1>>",
         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F 5 0 R/G 6 0 R"
@@ -325,7 +401,8 @@ TEST(FontPass, KeepsTheGlyphsOfAllFontsThatOneStandsFor) {
         SpellStream("", std::string("\0\0\0\1\0\0\0\0", 8)),
         SpellStream("", std::string("\0\0\0\0\0\3\0\0", 8)),
         SpellStream("", std::string("\0\0\0\0\0\0\0\2", 8)),
-    }));
+    });
+    CSaver saver(file);
     saver.Save({&COptions::subsetFonts, &COptions::mergeFontDictionaries});
     EXPECT_EQ(saver.GetFont("F"), saver.GetFont("H"));
     EXPECT_EQ(saver.GetFont("G"), saver.GetFont("I"));
@@ -334,4 +411,9 @@ TEST(FontPass, KeepsTheGlyphsOfAllFontsThatOneStandsFor) {
     ASSERT_TRUE(table.GetDecodedStream()->ReadToEnd(glyphs));
     glyphs.resize(8);
     EXPECT_EQ(glyphs, (std::vector<unsigned char>{0, 0, 0, 1, 0, 3, 0, 2}));
+
+    // The last font places its glyphs otherwise.
+    CSaver moved(Replace(file, "16 0 R>>", "16 0 R/DW2[700 -1000]>>"));
+    moved.Save({&COptions::subsetFonts, &COptions::mergeFontDictionaries});
+    EXPECT_NE(moved.GetFont("G"), moved.GetFont("I"));
 }

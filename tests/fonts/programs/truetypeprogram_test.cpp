@@ -85,13 +85,17 @@ TEST(TrueTypeProgram, MergeMovesGlyphsWhoseNumberIsTaken) {
     // The same letters under other numbers, as another program has made the subset.
     const auto own =
         CTestFont().AddSquare(100).AddSquare(200).AddSquare(300).Map(3, 1, {{'A', 1}, {'B', 2}}).Write();
-    const auto other = CTestFont()
-                           .AddSquare(100)
-                           .AddSquare(200)
-                           .AddSquare(400)
-                           .AddComposed(1, 2)
-                           .Map(3, 1, {{'A', 1}, {'C', 2}, {0xC4, 3}})
-                           .Write();
+    auto otherFont = CTestFont()
+                         .AddSquare(100)
+                         .AddSquare(200)
+                         .AddSquare(400)
+                         .AddComposed(1, 2)
+                         .Map(3, 1, {{'A', 1}, {'C', 2}, {0xC4, 3}})
+                         .Make();
+    TTF::CMaxp limits = TTF::CMaxp::Read(otherFont.GetTable("maxp"));
+    limits.maxPoints = 8;
+    otherFont.SetTable("maxp", limits.Write());
+    const auto other = otherFont.Write();
     const auto program = CFontProgram::Create(own);
     ASSERT_EQ(program->Merge(*CFontProgram::Create(other), kUsedByComposite), MergeResult::Refused);
     ASSERT_EQ(program->Merge(*CFontProgram::Create(other), kUsedBySimple), MergeResult::Merged);
@@ -105,6 +109,21 @@ TEST(TrueTypeProgram, MergeMovesGlyphsWhoseNumberIsTaken) {
     EXPECT_EQ(judge.Draw(map['B']), CFontJudge(own).Draw(2));
     EXPECT_EQ(judge.Draw(map['C']), CFontJudge(other).Draw(2));
     EXPECT_EQ(judge.Draw(map[0xC4]), CFontJudge(other).Draw(3));
+    TTF::CTTF merged;
+    ASSERT_TRUE(merged.Read(written->data));
+    EXPECT_EQ(TTF::CMaxp::Read(merged.GetTable("maxp")).maxPoints, 8);
+}
+
+// Composite fonts have no use for them, but search engines look there for the text of those without a map.
+TEST(TrueTypeProgram, KeepsCharactersThatOnlyItKnows) {
+    const auto font = MakeFont().Map(1, 0, {{'A', 1}}).Map(3, 1, kLetters).Write();
+    for (const auto& [use, character] :
+         {std::pair(unsigned{kUsedByComposite}, u'\0'), {unsigned{kUsedByComposite | kUsedForText}, u'B'}}) {
+        const auto program = MakeSubset(font, {2});
+        program->Optimize(use);
+        const std::vector<char16_t> characters = program->GetUnicodes();
+        EXPECT_EQ(characters.empty() ? u'\0' : characters[2], character);
+    }
 }
 
 TEST(TrueTypeProgram, FindsTheGlyphsOfCodes) {

@@ -30,7 +30,7 @@ protected:
                                  .AddSquare(200)
                                  .AddSquare(300)
                                  .Map(1, 0, {{'A', 1}, {0x80, 2}})
-                                 .Map(3, 1, {{'A', 1}, {'B', 2}})
+                                 .Map(3, 1, {{'\r', 1}, {'A', 1}, {'B', 2}})
                                  .Write();
         const CObjectPtr font = MakeIndirect(text);
         const CObjectPtr holder = descendant.empty() ? font : MakeIndirect(descendant);
@@ -112,9 +112,13 @@ TEST_F(Fonts, KnowTheWidthsOfCodes) {
         EXPECT_EQ(fonts.Get(ParseObject(text))->GetWidth(code), width) << text << code;
 
     const CFont* vertical = fonts.Get(
-        ParseObject("<</Subtype/CIDFontType0/DW2[900 -900]/W2[5[-1 500 880 -2 400 880]10 20 -3 500 880]>>"));
-    for (const auto& [cid, width] : {std::pair{5u, -1.}, {6u, -2.}, {7u, -900.}, {20u, -3.}})
+        ParseObject("<</Subtype/CIDFontType0/DW2[900 -900]/W2[5[-1 500 880 -2 400 870]10 20 -3 300 860]>>"));
+    using TVertical = std::tuple<std::uint32_t, double, BSE::CPoint>;
+    for (const auto& [cid, width, origin] :
+         {TVertical{5, -1, {500, 880}}, {6, -2, {400, 870}}, {7, -900, {350, 900}}, {20, -3, {300, 860}}}) {
         EXPECT_EQ(vertical->GetVerticalWidth(cid), width) << cid;
+        EXPECT_EQ(vertical->GetVerticalOrigin(cid, 700), origin) << cid;
+    }
 }
 
 // Thousands of fonts can refer to one large CMap or program.
@@ -218,7 +222,7 @@ TEST_F(Fonts, RememberTheCodesOfShownText) {
     EXPECT_TRUE(composite->GetUsedCodes().at(34));
     EXPECT_EQ(composite->GetWidths().size(), 35u);
     EXPECT_FALSE(composite->AreAllCodesUsed());
-    composite->MarkUsedText("\xDB\xFF\xDF\xFD"); // a character that Japan1 hasn't
+    composite->MarkUsedText("\x32\xFF"); // a character that is younger than our Japan1
     EXPECT_TRUE(composite->AreAllCodesUsed());
     EXPECT_FALSE(composite->MarkUsedGlyphs());
 
@@ -235,6 +239,9 @@ TEST_F(Fonts, MarkTheGlyphsOfUsedCodes) {
     font->MarkUsedText("B");
     EXPECT_TRUE(font->MarkUsedGlyphs());
     EXPECT_EQ(font->GetProgram()->GetUsedGlyphs(), (std::vector<bool>{false, false, true}));
+    font->MarkUsedText("\r"); // which has no name, but a glyph in the program
+    EXPECT_TRUE(font->MarkUsedGlyphs());
+    EXPECT_EQ(font->GetProgram()->GetUsedGlyphs(), (std::vector<bool>{false, true, true}));
     font->MarkUsedText("C"); // which the program hasn't, as far as we can tell
     EXPECT_FALSE(font->MarkUsedGlyphs());
 
@@ -245,11 +252,12 @@ TEST_F(Fonts, MarkTheGlyphsOfUsedCodes) {
     EXPECT_EQ(disputed->GetProgram()->GetUsedGlyphs(), (std::vector<bool>{false, false, true}));
     EXPECT_EQ(disputed->GetUse(), unsigned{kUsedBySimple | kUsedBySymbolic});
 
-    // Readers look for another glyph of the character, or for what the code is elsewhere.
+    // Readers look for another glyph of the character, or for what the code is in the program or elsewhere.
     PFB::CPFB letters;
     letters.fontName = "Letters";
     const PFB::TProgram blank{139, 139, 13, 14};
-    letters.glyphs = {{".notdef", blank}, {"Omega", blank}, {"A", blank}, {"B", blank}};
+    letters.glyphs = {{".notdef", blank}, {"Omega", blank}, {"A", blank}, {"B", blank}, {"C", blank}};
+    letters.encoding['A'] = "C";
     const auto written = CFontProgramType1(std::move(letters)).Write();
     const CObjectPtr renamed = MakeEmbeddedFont("<</Subtype/Type1/Encoding<</Differences[65/Ohm]>>>>");
     renamed["FontDescriptor"].AddEntry(
@@ -258,7 +266,7 @@ TEST_F(Fonts, MarkTheGlyphsOfUsedCodes) {
     fonts.Get(renamed)->MarkUsedText("A");
     EXPECT_TRUE(fonts.Get(renamed)->MarkUsedGlyphs());
     EXPECT_EQ(fonts.Get(renamed)->GetProgram()->GetUsedGlyphs(),
-              (std::vector<bool>{false, true, true, false}));
+              (std::vector<bool>{false, true, true, false, true}));
 
     const CObjectPtr mapped =
         MakeEmbeddedFont("<</Subtype/Type0/Encoding/Identity-H>>", "<</Subtype/CIDFontType2>>");
@@ -267,6 +275,9 @@ TEST_F(Fonts, MarkTheGlyphsOfUsedCodes) {
     EXPECT_EQ(composite->GetCodeCount(), 3u);
     EXPECT_EQ(composite->GetGlyphMap()[1], 2);
     EXPECT_EQ(composite->GetGlyphMap()[2], 0); // there is no glyph 256
+    EXPECT_EQ(composite->GetUse(), unsigned{kUsedByComposite | kUsedForText});
+    composite->SetEntry("ToUnicode", Make<CNameObject>("Identity-H"));
+    EXPECT_EQ(composite->GetUse(), unsigned{kUsedByComposite});
 
     const CObjectPtr cut = MakeEmbeddedFont("<</Subtype/Type0>>", "<</Subtype/CIDFontType2>>");
     cut["DescendantFonts"][0].AddEntry("CIDToGIDMap", MakeStreamObject(file, {"\0\0", 2}));
