@@ -247,7 +247,10 @@ void CFont::MarkUsedCode(std::uint32_t code) {
 }
 
 unsigned CFont::GetUse() const {
-    if (IsComposite()) return GetObject()["ToUnicode"] ? kUsedByComposite : kUsedByComposite | kUsedForText;
+    if (IsComposite()) {
+        const IToUnicode* map = GetObject()["ToUnicode"] ? GetToUnicode() : nullptr;
+        return map && map->HasUnicode() ? kUsedByComposite : kUsedByComposite | kUsedForText;
+    }
     if (IsEncodingDisputed()) return kUsedBySimple | kUsedBySymbolic;
     return IsSymbolic() ? kUsedBySymbolic : kUsedBySimple;
 }
@@ -275,7 +278,7 @@ bool CFont::MarkGlyphsOfCodes(CFontProgram& program) {
     const auto glyphs = GetGlyphMap();
     const auto names = GetGlyphNames();
     const std::vector<bool>& usedCodes = GetUsedCodes();
-    const auto encoded = program.GetEncodedGlyphs();
+    const auto encoded = names.empty() ? std::array<std::uint16_t, 256>() : program.GetEncodedGlyphs();
     std::vector<bool>& usedGlyphs = program.GetUsedGlyphs();
     const auto use = [&usedGlyphs](std::uint16_t glyph) {
         if (glyph < usedGlyphs.size()) usedGlyphs[glyph] = true;
