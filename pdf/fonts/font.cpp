@@ -284,6 +284,7 @@ bool CFont::MarkGlyphsOfCodes(CFontProgram& program) {
         if (glyph < usedGlyphs.size()) usedGlyphs[glyph] = true;
     };
     const bool isTrueType = program.GetOutlineFormat() == OutlineFormat::TrueType;
+    const bool isDoubtful = GetObject()["Encoding"].IsName() && IsSymbolic();
     bool isCertain = true;
     std::set<char32_t> substitutes;
     for (std::size_t code = 0; code < glyphs.size(); ++code) {
@@ -292,8 +293,8 @@ bool CFont::MarkGlyphsOfCodes(CFontProgram& program) {
         if (names.empty()) continue;
         const bool isFound = glyphs[code] != 0 && glyphs[code] != kNoGlyph;
         // Readers take codes as they are where names lead nowhere, and some of them do so in other cases too:
-        // for all codes of symbolic fonts, or for the no-break space.
-        if (encoded[code] != 0 && (!isFound || isTrueType || IsSymbolic())) use(encoded[code]);
+        // in symbolic fonts with a named encoding, or for the no-break space.
+        if (encoded[code] != 0 && (!isFound || isTrueType || isDoubtful)) use(encoded[code]);
         if (isFound) continue;
         if (!isTrueType)
             AddSubstitutes(names[code], static_cast<std::uint8_t>(code), substitutes);
