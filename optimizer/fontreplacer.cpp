@@ -128,7 +128,7 @@ bool CFontReplacer::ReplaceByStandardFont(CFont& font) {
         const auto width = standard->GetWidth((*names)[code]);
         if (!width || std::fabs(*width - font.GetWidth(code)) > kSameWidth) return false;
     }
-    if (!ListStandardWidths(font)) return false;
+    if (!font.GetObject()["Widths"].IsArray() && !HasWidthsOfProgram(font)) return false;
     if (!font.GetObject().IsIndirect()) {
         BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", "Cannot replace direct standard font \"%s\".",
                    font.GetName());

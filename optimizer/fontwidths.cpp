@@ -50,19 +50,6 @@ void DropUnusedSimpleWidths(CFont& font) {
     WriteSimpleWidths(font);
 }
 
-bool HasWidthsOf(CFont& font, const CFontProgram& program) {
-    const std::vector<double> widths = program.GetWidths();
-    const auto glyphs = font.GetGlyphMap();
-    const auto encoded = program.GetEncodedGlyphs();
-    for (std::uint32_t code = 0; code < glyphs.size(); ++code) {
-        const std::uint16_t glyph = glyphs[code] != kNoGlyph ? glyphs[code] : encoded[code];
-        if (font.GetUsedCodes()[code] && glyph < widths.size() &&
-            std::fabs(widths[glyph] - font.GetWidth(code)) > kSameWidth)
-            return false;
-    }
-    return true;
-}
-
 } // namespace
 
 std::vector<bool> GetCodesWithWidths(CFont& font) {
@@ -82,10 +69,25 @@ void WriteSimpleWidths(CFont& font) {
     font.SetEntry("Widths", array);
 }
 
+bool HasWidthsOfProgram(CFont& font) {
+    const CFontProgram* program = font.GetProgram();
+    if (!program) return true;
+    const std::vector<double> widths = program->GetWidths();
+    const auto glyphs = font.GetGlyphMap();
+    const auto encoded = program->GetEncodedGlyphs();
+    for (std::uint32_t code = 0; code < glyphs.size(); ++code) {
+        const std::uint16_t glyph = glyphs[code] != kNoGlyph ? glyphs[code] : encoded[code];
+        if (font.GetUsedCodes()[code] && glyph < widths.size() &&
+            std::fabs(widths[glyph] - font.GetWidth(code)) > kSameWidth)
+            return false;
+    }
+    return true;
+}
+
 bool ListStandardWidths(CFont& font) {
     if (font.IsComposite() || font.GetObject()["Widths"].IsArray() || !FindStandardFont(font.GetNameW()))
         return true;
-    if (font.GetProgram() && !HasWidthsOf(font, *font.GetProgram())) return false;
+    if (!HasWidthsOfProgram(font)) return false;
     const CObjectPtr widths = Make<CArrayObject>();
     for (const double width : font.GetWidths()) widths.Add(MakeWidth(width));
     font.SetEntry("FirstChar", Make<CIntegerObject>(0));

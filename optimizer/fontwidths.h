@@ -15,6 +15,8 @@ void WriteSimpleWidths(CFont& font);
 // Those that aren't the usual one, in runs of CIDs.
 [[nodiscard]] CObjectPtr ListCIDWidths(CFont& font, const std::vector<bool>& used, double usual);
 
+// Of a simple font; true without a program. Where the dictionary lists no widths, most readers take these.
+[[nodiscard]] bool HasWidthsOfProgram(CFont& font);
 // Standard fonts may do without widths, which readers know by the name: call this before such a font gets
 // another one. False when its program has other widths. Then each reader has its own, and the name must stay.
 [[nodiscard]] bool ListStandardWidths(CFont& font);
