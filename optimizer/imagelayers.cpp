@@ -26,7 +26,10 @@ constexpr std::int32_t kLargestStamp = 64;                     // pixels each wa
 constexpr std::uint32_t kLeastSearched = 128;                  // lower ones hide photographs from the search
 constexpr double kLeastResolution = 90;                        // shades tell lower letters, not a mask
 constexpr std::uint64_t kLargestPage = std::uint64_t{1} << 28; // pixels, all of which are kept in memory
-constexpr double kLargestDistortion = 0.001;                   // between the two resolutions of a page
+constexpr double kFineResolution = 200;                        // with which masks keep the shape of letters
+
+// Between the two resolutions of a page. Scanners round its size to whole points.
+constexpr double kLargestDistortion = 0.005;
 
 // At lower ones JPEG, where it stands in for JPEG 2000, tints the paper.
 constexpr std::int32_t kLeastSubstituteQuality = 50;
@@ -130,15 +133,22 @@ std::optional<CImageLayers> CodeColors(TIFF::CPageLayers& page, CLayerCoder& cod
     return CImageLayers{std::move(*foreground), {}, std::move(background), {}};
 }
 
-std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::CPageLayers& page,
-                                               CLayerCoder& coder, const COptions& options) {
-    const std::uint32_t width = page.mask.width, height = page.mask.height;
-    layers.mask = coder.CodeMask(page.mask, options.mrcMaskCompression);
+// The mask may have more pixels than the page, each side `scale` times as many. So have the places of
+// pictures.
+std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::COCRImage mask,
+                                               const TIFF::COCRImage& page,
+                                               const std::vector<TIFF::CRegion>& pictures, CLayerCoder& coder,
+                                               const COptions& options) {
+    const auto scale = static_cast<std::int32_t>(mask.width / page.width);
+    layers.mask = coder.CodeMask(mask, options.mrcMaskCompression);
     if (!layers.mask) return Fail("MRC failed.");
-    for (auto& [place, pixels] : page.pictures) {
+    for (const auto& [left, top, right, bottom] : pictures) {
+        const TIFF::CRegion place{left / scale, top / scale, (right + scale - 1) / scale,
+                                  (bottom + scale - 1) / scale};
+        TIFF::COCRImage pixels = TIFF::CutOut(page, place);
         auto layer = coder.CodeColors(pixels, options.mrcPictCompression, options.imageQuality);
         if (!layer) return Fail("MRC: failed to create foreground cut picture.");
-        layers.pictures.push_back({std::move(*layer), GetArea(place, width, height)});
+        layers.pictures.push_back({std::move(*layer), GetArea(place, page.width, page.height)});
     }
     return layers;
 }
@@ -192,35 +202,39 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     std::optional<TIFF::COCRImage> page = TIFF::ReadRaster(*source);
     if (!page) return Fail("MRC failed.");
     CLayerCoder coder(image, colorSpaces, codings);
-    const TIFF::CResampleFilter::SGeometry geometry(
-        source->format, std::max(codings.resolutionX / options.mrcLayerResolutionDPI, 1.0));
     const bool isGrayOrRGB = page->bitsPerPixel == 8 || page->bitsPerPixel == 24;
     // Scanners deliver pages in strips, too.
     const bool isStrip = options.mrcRecognizePictures && std::min(page->width, page->height) < kLeastSearched;
     const bool isCoarse = codings.resolutionX < kLeastResolution;
-    if (!isGrayOrRGB || !geometry.IsValid() || isStrip || isCoarse) return CodeWhole(*page, coder, options);
+    if (!isGrayOrRGB || isStrip || isCoarse) return CodeWhole(*page, coder, options);
+
+    const bool isFine = codings.resolutionX >= kFineResolution ||
+                        std::uint64_t{page->width} * page->height > kLargestPage / 4;
+    TIFF::COCRImage doubled = isFine ? TIFF::COCRImage() : TIFF::Double(*page);
+    TIFF::COCRImage& fine = isFine ? *page : doubled;
+    TIFF::CImageFormat format = source->format;
+    format.width = fine.width;
+    format.height = fine.height;
+    const double resolution = codings.resolutionX * fine.width / page->width;
+    const TIFF::CResampleFilter::SGeometry geometry(
+        format, std::max(resolution / options.mrcLayerResolutionDPI, 1.0));
+    if (!geometry.IsValid()) return CodeWhole(*page, coder, options);
 
     TIFF::CInternalEngine engine;
     if (options.mrcRecognizePictures) engine.SetParameters("RecognizePictures=true;");
-    if (!engine.SetPage(*page) || !engine.Recognize()) return Fail("Picture recognization failed.");
+    if (!engine.SetPage(fine) || !engine.Recognize()) return Fail("Picture recognization failed.");
     const std::vector<TIFF::CRegion>& pictures = engine.GetResult().pictures;
-    if (TIFF::IsMostlyPicture(pictures, *page)) return CodeWhole(*page, coder, options);
-    TIFF::CPageLayers split = TIFF::SplitPage(*page, {*engine.GetMask(), pictures}, geometry);
+    if (TIFF::IsMostlyPicture(pictures, fine)) return CodeWhole(*page, coder, options);
+    TIFF::CPageLayers split = TIFF::SplitPage(fine, {*engine.GetMask(), pictures}, geometry);
     std::optional<CImageLayers> layers = CodeColors(split, coder, options);
     if (!layers) return std::nullopt;
     if (options.mrcRecognizePictures) {
-        const auto damage = FindDamage(*page, split, *layers);
+        const auto damage = FindDamage(fine, split, *layers);
         if (!damage) return Fail("MRC failed.");
-        if (!damage->empty()) {
-            engine.AddPictures(*damage); // they look right as pictures, which hide what the layers have there
-            if (TIFF::IsMostlyPicture(pictures, *page)) return CodeWhole(*page, coder, options);
-            split.mask = *engine.GetMask();
-            split.pictures.clear();
-            for (const TIFF::CRegion& picture : pictures)
-                split.pictures.push_back({picture, TIFF::CutOut(*page, picture)});
-        }
+        engine.AddPictures(*damage); // they look right as pictures, which hide what the layers have there
+        if (TIFF::IsMostlyPicture(pictures, fine)) return CodeWhole(*page, coder, options);
     }
-    return AddMaskAndPictures(std::move(*layers), split, coder, options);
+    return AddMaskAndPictures(std::move(*layers), *engine.GetMask(), *page, pictures, coder, options);
 }
 
 } // namespace PDF

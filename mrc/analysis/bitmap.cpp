@@ -22,6 +22,15 @@ void CopyPixel(const COCRImage& from, std::size_t fromX, std::size_t fromY, COCR
     }
 }
 
+// Catmull and Rom's curve through four neighbours, a quarter of the way from `near` to `next`.
+void Interpolate(const unsigned char* before, const unsigned char* near, const unsigned char* next,
+                 const unsigned char* last, std::size_t count, unsigned char* __restrict to) {
+    for (std::size_t i = 0; i < count; ++i) {
+        const int sum = 111 * near[i] + 29 * next[i] - 9 * before[i] - 3 * last[i] + 64;
+        to[i] = static_cast<unsigned char>(std::clamp(sum >> 7, 0, 255));
+    }
+}
+
 } // namespace
 
 COCRImage::COCRImage(std::uint32_t columns, std::uint32_t rows, std::uint32_t bits)
@@ -70,6 +79,35 @@ COCRImage Binarize(const COCRImage& image, int threshold) {
         }
     }
     return bitonal;
+}
+
+COCRImage Double(const COCRImage& image) {
+    const std::size_t samples = image.bitsPerPixel / 8, size = image.GetRowSize(), margin = 2 * samples;
+    COCRImage large(image.width * 2, image.height * 2, image.bitsPerPixel);
+    large.resolutionX = image.resolutionX * 2;
+    large.resolutionY = image.resolutionY * 2;
+    const std::int64_t last = std::int64_t{image.height} - 1;
+    const auto getRow = [&](std::int64_t y) {
+        return image.GetRow(static_cast<std::size_t>(std::clamp<std::int64_t>(y, 0, last)));
+    };
+    std::vector<unsigned char> row(size + 2 * margin), left(size), right(size);
+    unsigned char* const middle = &row[margin];
+    for (std::uint32_t i = 0; i < large.height; ++i) {
+        const std::int64_t y = i / 2, step = i % 2 == 0 ? -1 : 1;
+        Interpolate(getRow(y - step), getRow(y), getRow(y + step), getRow(y + 2 * step), size, middle);
+        for (std::size_t x = 0; x < margin; ++x) { // the first and the last pixel stand there three times
+            row[x] = middle[x % samples];
+            middle[size + x] = middle[size - samples + x % samples];
+        }
+        Interpolate(middle + samples, middle, middle - samples, middle - margin, size, left.data());
+        Interpolate(middle - samples, middle, middle + samples, middle + margin, size, right.data());
+        unsigned char* to = large.GetRow(i);
+        for (std::size_t x = 0; x < size; x += samples, to += 2 * samples) {
+            std::copy_n(&left[x], samples, to);
+            std::copy_n(&right[x], samples, to + samples);
+        }
+    }
+    return large;
 }
 
 // Whole rows are compared at once, whatever their channels.

@@ -30,6 +30,9 @@ struct COCRImage {
 // Turns and mirrors an image that is stored as TIFF's Orientation says.
 [[nodiscard]] COCRImage MakeUpright(const COCRImage& image, std::uint32_t orientation);
 
+// Twice as wide and as high, with smooth edges. Of an image with 8 bits a sample.
+[[nodiscard]] COCRImage Double(const COCRImage& image);
+
 // Black for white, and the other way round.
 [[nodiscard]] COCRImage Invert(COCRImage image);
 

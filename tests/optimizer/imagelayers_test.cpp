@@ -3,6 +3,7 @@
 #include "tests/optimizer/savedpages.h"
 #include "tests/pdf/images/pictures.h"
 
+#include <cmath>
 #include <cstdlib>
 
 using namespace PDF;
@@ -80,8 +81,9 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
         {"hardly anything but a drawing", MakeImage("/ColorSpace/DeviceRGB", MakeDrawing(360)), kContent, 1},
         {"with a colour key", MakeImage("/ColorSpace/DeviceGray/Mask[0 9]", MakeScan(1)), kContent, 1},
         {"half transparent", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)), "/Half gs " + kContent, 1},
-        {"hardly stretched", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)), "95.95 0 0 96 0 0 cm /X Do", 3},
-        {"stretched a little", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)), "95.8 0 0 96 0 0 cm /X Do",
+        {"on a size in whole points", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)),
+         "95.6 0 0 96 0 0 cm /X Do", 3},
+        {"stretched a little", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)), "95.4 0 0 96 0 0 cm /X Do",
          1},
         {"blended with the page", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)), "/Blend gs " + kContent,
          1},
@@ -109,6 +111,39 @@ TEST(ImageLayers, LettersOfFewPixelsKeepTheirShades) {
                      [](COptions& options) { options.SetProfile(4); });
         EXPECT_EQ(saved.GetPage(1)["Resources"]["XObject"]["X"]["Mask"].IsStream(), isSplit) << side;
     }
+}
+
+// Slanted strokes and the gaps between them, which are little more than a pixel wide.
+TEST(ImageLayers, SmallLettersKeepTheirShape) {
+    constexpr int fine = 4, side = 2 * kSide; // samples of a pixel each way, and pixels of the mask
+    const auto isInk = [](double x, double y) {
+        return std::fmod(y, 12) < 8 && std::fmod(x + y / 3, 3.2) < 1.5;
+    };
+    std::string samples;
+    for (int y = 0; y < kSide; ++y)
+        for (int x = 0; x < kSide; ++x) {
+            int ink = 0;
+            for (int i = 0; i < fine * fine; ++i)
+                ink += isInk(x + (i % fine + 0.5) / fine, y + (i / fine + 0.5) / fine);
+            samples += static_cast<char>(245 - 220 * ink / (fine * fine));
+        }
+    const std::string page = "/MediaBox[0 0 240 240]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>";
+    CSaved saved({page},
+                 {SpellStream("", "240 0 0 240 0 0 cm /X Do"), MakeImage("/ColorSpace/DeviceGray", samples)},
+                 [](COptions& options) { options.SetProfile(4); });
+    const CObjectPtr object = saved.GetPage(1)["Resources"]["XObject"]["X"]["Mask"];
+    ASSERT_TRUE(object.IsStream());
+    CImage mask(object, saved.GetDocument().GetColorSpaces());
+    ASSERT_EQ(mask.GetWidth(), side);
+    const std::string bits = ReadText(mask.GetSampleStream());
+    int wrong = 0;
+    for (int y = 0; y < side; ++y)
+        for (int x = 0; x < side; ++x) {
+            const bool isLight =
+                (bits.at(static_cast<std::size_t>(y) * side / 8 + x / 8) >> (7 - x % 8) & 1) != 0;
+            wrong += isLight == isInk((x + 0.5) / 2, (y + 0.5) / 2);
+        }
+    EXPECT_LT(wrong, side * side / 10);
 }
 
 // Layers are never CMYK.
