@@ -5,6 +5,7 @@
 #include "base/net/inputstream.h"
 #include "base/streams/memory.h"
 
+#include <cstdint>
 #include <span>
 
 namespace {
@@ -55,7 +56,8 @@ bool OpenMem(CAPIHandle* handle, const void* data, std::uint64_t length, const C
     return Call(handle, [&](CAPIHandle& api) {
         api.Close();
         BSE::CByteStreamPtr stream;
-        if (data)
+        // No buffer is larger; a host that couldn't tell the length of a file gives -1.
+        if (data && length <= PTRDIFF_MAX)
             stream = BSE::MakeObject<BSE::CMemoryStream>(
                 std::span(static_cast<const unsigned char*>(data), length));
         return api.Open(stream, GetPassword(password));

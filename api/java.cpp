@@ -9,6 +9,7 @@
 
 #include <limits>
 #include <optional>
+#include <stdexcept>
 #include <string>
 
 #define NATIVE(Type, method) extern "C" JNIEXPORT Type JNICALL Java_com_quandrel_zubo_Kalvex_##method
@@ -46,7 +47,8 @@ bool SetHandle(JNIEnv* env, jobject object, KalvexHandle handle) {
     return field;
 }
 
-// A copy of a string as the exported functions take it.
+// A copy of a string as the exported functions take it. They read up to the first NUL: a string that holds
+// one would become another path or password there, and isn't accepted.
 class CText {
 public:
     CText(JNIEnv* env, jstring text) {
@@ -54,6 +56,7 @@ public:
         m_text.emplace(static_cast<std::size_t>(env->GetStringLength(text)), u'\0');
         env->GetStringRegion(text, 0, static_cast<jsize>(m_text->size()),
                              reinterpret_cast<jchar*>(m_text->data()));
+        if (m_text->find(u'\0') != m_text->npos) throw std::invalid_argument("A text holds a NUL character.");
     }
     operator const char16_t*() const { return m_text ? m_text->c_str() : nullptr; }
 

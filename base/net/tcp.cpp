@@ -50,6 +50,7 @@ bool CTCPStream::Close() {
 }
 
 std::uint64_t CTCPStream::Read(unsigned char* to, std::uint64_t count) {
+    if (m_error == platform::TimedOut) return 0;
     m_error = platform::NoError;
     if (!IsValid() || count == 0) return 0;
     bool isEnd = false;

@@ -13,7 +13,8 @@ namespace BSE {
 class CTCPStream final : public IByteStream {
 public:
     // Connects to the first address of the host that answers; not valid when none does. Reads give up after
-    // so many seconds without data, or never when that is negative.
+    // so many seconds without data, or never when that is negative; then there is nothing to read until the
+    // next request is written, and nobody waits a second time.
     CTCPStream(const std::string& host, std::uint16_t port, int timeoutSeconds = -1);
     ~CTCPStream() override { Close(); }
 

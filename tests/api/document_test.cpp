@@ -140,6 +140,9 @@ TEST_F(Document, ThatCannotBeOpenedGivesItsCode) {
         OpenMemory(handle, "%FDF-1.2\n1 0 obj <</FDF<</F(nowhere.pdf)>>>> endobj trailer <</Root 1 0 R>>"));
     EXPECT_EQ(KalvexGetErrorCode(handle.get()), PDF_E_FILEOPEN);
     EXPECT_STREQ(KalvexGetErrorTextA(handle.get()), "The file couldn't be opened. Document: nowhere.pdf.");
+    const long unknownLength = -1; // as a failed ftell gives it
+    EXPECT_FALSE(KalvexOpenMemA(handle.get(), m_pdf.data(), unknownLength, nullptr));
+    EXPECT_EQ(KalvexGetErrorCode(handle.get()), PDF_E_FILEOPEN);
     EXPECT_FALSE(OpenMemory(handle, "no document"));
     EXPECT_TRUE(KalvexGetErrorCode(handle.get()) >> 31);
     KalvexSetStrip(handle.get(), 1);

@@ -84,6 +84,22 @@ TEST(Http, ASilentServerIsGivenUp) {
     close(server.listener);
 }
 
+TEST(Tcp, NobodyWaitsTwiceForTheSameReply) {
+    const CLoopback server;
+    CTCPStream stream("127.0.0.1", server.port, 0);
+    const int peer = accept(server.listener, nullptr, nullptr);
+    unsigned char byte = 'x';
+    EXPECT_EQ(stream.Read(&byte, 1), 0u);
+    ASSERT_EQ(send(peer, "late", 4, 0), 4);
+    EXPECT_EQ(stream.Read(&byte, 1), 0u);
+    EXPECT_EQ(stream.GetError(), platform::TimedOut);
+    stream.SetTimeout(-1);
+    EXPECT_EQ(stream.Write(&byte, 1), 1u);
+    EXPECT_EQ(stream.Read(&byte, 1), 1u);
+    close(peer);
+    close(server.listener);
+}
+
 TEST(Http, LargeBodiesComeWhole) {
     std::string body(0xA00000 + 5, '\0');
     for (std::size_t i = 0; i < body.size(); ++i) body[i] = static_cast<char>(i >> 8 ^ i);

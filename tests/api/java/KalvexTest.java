@@ -47,6 +47,7 @@ public class KalvexTest {
         check(kalvex.setInfoEntry("Title", "Ž") && !kalvex.setInfoEntry("Title", null), "entries");
 
         check(kalvex.saveAs(out, "user", "Ж", -1) == false && kalvex.saveAs(out, "user", "owner", 4), "save");
+        check(!kalvex.saveAs(out + "\0.pdf", null, null, -1) && !kalvex.open(out + "\0.pdf", "owner"), "another file");
         check(kalvex.saveInMemory(), "save in memory");
         byte[] pdf = kalvex.getPdf();
         check(new String(pdf, StandardCharsets.ISO_8859_1).endsWith("%%EOF\n"), "the whole document");
