@@ -15,7 +15,7 @@ namespace PDF {
 namespace {
 
 // Forms below this are copied as they are.
-constexpr int kDeepestForm = 100;
+constexpr int kDeepestForm = 30;
 // What a stream takes in a file beside its data: dictionary, keywords, and a row of the cross-reference
 // table.
 constexpr std::int64_t kStreamCost = 80;

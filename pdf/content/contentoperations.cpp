@@ -13,7 +13,7 @@ namespace {
 using enum TOperator;
 
 constexpr std::string_view kTag = "PDF Content Parser";
-constexpr int kDeepestForm = 100;
+constexpr int kDeepestForm = 30;
 // Content full of q would fill the memory. What is saved beyond this is restored to no effect.
 constexpr std::size_t kMostSavedStates = 4096;
 

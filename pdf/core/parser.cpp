@@ -12,7 +12,7 @@
 namespace PDF {
 namespace {
 
-constexpr int kDeepest = 500;
+constexpr int kDeepest = 250;
 constexpr std::uint32_t kFirstAbsurdNumber = 0x7FFFFF;
 
 bool StartsValue(TTokenType type) {

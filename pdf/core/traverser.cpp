@@ -13,7 +13,7 @@ namespace PDF {
 namespace {
 
 // Levels of containers and references together; a single value adds at most what the parser allows.
-constexpr int kDeepest = 500;
+constexpr int kDeepest = 200;
 
 // Most readers stop at a crypt filter that the file doesn't have. What the copied data were encrypted with is
 // undone when they are read.
@@ -148,6 +148,11 @@ void CObjectCopier::CopyValue(const CIndirectPtr& source, CObjectLock lock) {
     if (m_store) target->Store();
 }
 
+CObjectPtr CObjectDigestComputer::Traverse(const CObjectPtr& object) {
+    const common::DepthGuard level(m_depth, kDeepest);
+    return CObjectTraverser::Traverse(object);
+}
+
 void CObjectDigestComputer::Write(std::string_view bytes) {
     if (m_output) m_output->Update(bytes.data(), bytes.size());
 }
@@ -231,8 +236,7 @@ CObjectPtr CObjectDigestComputer::Stream(const CObjectPtr& object) {
 CObjectPtr CObjectDigestComputer::Indirect(const CObjectPtr& object) {
     Record* record = LookupObject(object.GetObjNumber());
     if (!record) return object;
-    const common::DepthGuard level(m_depth, kDeepest);
-    if (record->representative == kNone && level.Ok()) {
+    if (record->representative == kNone && m_depth < kDeepest) {
         record->representative = object.GetObjNumber();
         BSE::CHashMD5 hash;
         BSE::CHashFunction* outer = std::exchange(m_output, &hash);

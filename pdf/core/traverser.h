@@ -88,6 +88,8 @@ private:
 // 32-bit key.
 class CObjectDigestComputer : public CObjectTraverser {
 public:
+    CObjectPtr Traverse(const CObjectPtr& object) override;
+
     static constexpr std::uint32_t kNone = 0xFFFFFFFF;
     struct Record {
         std::uint32_t number = 0;

@@ -7,6 +7,7 @@
 #include "tests/pdf/core/memoryfile.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
 
 #include <new>
 
@@ -312,6 +313,55 @@ TEST(Optimizer, SavesLikeANewOneWhateverCameBefore) {
         EXPECT_EQ(WithoutDatesAndIds(Save(used)), WithoutDatesAndIds(Save(fresh))) << profile;
         EXPECT_TRUE(used.ListImages(u"/dev/null"));
     }
+}
+
+// Forms in forms, and in each of them a chain of objects that nest deeply themselves.
+std::string MakeDeepFile() {
+    constexpr int kForms = 150, kLinks = 150, kLevels = 240;
+    std::vector<std::string> objects{"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>",
+                                     "<</Type/Page/MediaBox[0 0 9 9]/Contents 4 0 R/Resources 5 0 R>>",
+                                     SpellStream("", "/F Do /G gs 0 0 9 9 re f"),
+                                     "<</XObject<</F 6 0 R>>/ExtGState<</G 156 0 R>>>>"};
+    for (int i = 0; i < kForms; ++i) {
+        const std::string next = std::to_string(objects.size() + 2) + " 0 R";
+        const std::string mask = "/M<</SMask<</S/Luminosity/G " + next + ">>>>";
+        objects.push_back(SpellStream("/Subtype/Form/BBox[0 0 9 9]/Resources<</XObject<</F " + next +
+                                          ">>/ExtGState<</G 156 0 R" + mask + ">>>>",
+                                      "/M gs /F Do /G gs 0 0 9 9 re f"));
+    }
+    for (int i = 0; i < kLinks; ++i) {
+        std::string link = std::to_string(objects.size() + 2) + " 0 R";
+        for (int level = 0; level < kLevels; ++level) link = i % 2 ? "[" + link + "]" : "<</A " + link + ">>";
+        objects.push_back(link);
+    }
+    objects.push_back("(end)");
+    return SpellFile(objects);
+}
+
+// A host may call from any thread: in a Java machine they have 1 MB.
+TEST(Optimizer, NeedsLittleStackHoweverDeepAFileNests) {
+#ifdef __SANITIZE_ADDRESS__
+    constexpr std::size_t kStack = std::size_t{8} << 20; // for frames several times as large
+#else
+    constexpr std::size_t kStack = std::size_t{1} << 20;
+#endif
+    const auto run = [](void* file) -> void* {
+        for (int profile = 0; profile < 6; ++profile) {
+            COptimizer optimizer(nullptr);
+            optimizer.GetOptions().SetProfile(profile);
+            EXPECT_TRUE(optimizer.Open(MakeMemory(*static_cast<std::string*>(file))));
+            Save(optimizer);
+        }
+        return nullptr;
+    };
+    std::string file = MakeDeepFile();
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, kStack);
+    pthread_t thread;
+    ASSERT_EQ(pthread_create(&thread, &attributes, run, &file), 0);
+    pthread_join(thread, nullptr);
+    pthread_attr_destroy(&attributes);
 }
 
 TEST(Optimizer, SurvivesExceptions) {
