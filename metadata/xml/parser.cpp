@@ -19,6 +19,9 @@ constexpr int kDeepest = 256;
 // Only long histories of edited pictures come near these, while a megabyte can unpack to a gigabyte.
 constexpr std::size_t kMostText = std::size_t{1} << 27; // in bytes
 constexpr std::size_t kMostNodes = std::size_t{1} << 20;
+// What elements have from others, namespaces above all, is spelled out for each when metadata are read. In
+// real documents that makes them some five times as long.
+constexpr std::size_t kMostInheritedPerByte = 50;
 
 std::string_view ToView(const xmlChar* text) {
     return text ? std::string_view(reinterpret_cast<const char*>(text)) : std::string_view();
@@ -101,6 +104,7 @@ private:
     BSE::IByteStream& m_input;
     std::size_t m_textRead = 0;
     std::size_t m_nodeCount = 0; // with attributes and declarations
+    std::size_t m_inherited = 0; // bytes
     CAttributeCounter m_attributes;
     CElement* m_element = nullptr; // the one being read
     int m_depth = 0;
@@ -211,9 +215,12 @@ void CParser::StartElement(std::string_view localName, std::string_view prefix, 
             std::make_unique<CAttr>(*element, attributeNs, attributeNs.empty() ? "" : attributePrefix,
                                     nameOf(ToView(attributes[i]), attributePrefix, attributeNs), value));
     }
+    for (const auto& attribute : element->m_attributes) m_inherited += attribute->GetNamespace().size();
+    m_inherited += ns.size() + element->GetLanguage().size() + element->GetBaseUri().size();
     auto& siblings = m_element ? m_element->m_children : m_document.m_children;
     m_element = element.get();
     siblings.push_back(std::move(element));
+    if (m_inherited > m_textRead * kMostInheritedPerByte) Stop("Elements inherit too much text");
 }
 
 void CParser::EndElement() {

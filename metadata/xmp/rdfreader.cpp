@@ -1,6 +1,7 @@
 #include "metadata/xmp/rdf.h"
 
 #include "base/errorcodes.h"
+#include "common/budget.h"
 #include "common/depthguard.h"
 #include "metadata/xmp/compare.h"
 
@@ -12,6 +13,11 @@ namespace {
 
 // Resources may refer to each other in a line as long as the file likes.
 constexpr int kDeepest = 100;
+
+std::size_t GetTextSize(const RDF::CProperty& property) {
+    const RDF::CLiteral* literal = property.GetLiteral();
+    return literal ? literal->text.size() + literal->language.size() : 0;
+}
 
 class CRdfReader {
 public:
@@ -45,7 +51,9 @@ private:
     CReadResult m_result;
     std::unordered_map<const RDF::CResource*, int> m_open; // how often each is being read
     int m_depth = 0;
-    std::size_t m_budget = 0; // values that may still be read
+    // Values, and bytes of their texts, that may still be read.
+    common::Budget m_values{0};
+    common::Budget m_text{0};
 };
 
 CRdfReader::CRdfReader(const RDF::CGraph& graph, BSE::IErrorContext* context)
@@ -54,7 +62,13 @@ CRdfReader::CRdfReader(const RDF::CGraph& graph, BSE::IErrorContext* context)
     m_result.meta = std::make_unique<CMeta>(context);
     // Resources that many properties share are copied for each. A few that share each other in turn would
     // fill any memory.
-    for (const auto& resource : graph.GetResources()) m_budget += 4 * resource->GetProperties().size();
+    std::size_t values = 0, text = 0;
+    for (const auto& resource : graph.GetResources()) {
+        values += resource->GetProperties().size();
+        for (const RDF::CProperty& property : resource->GetProperties()) text += GetTextSize(property);
+    }
+    m_values = common::Budget(4 * values);
+    m_text = common::Budget(4 * text);
 }
 
 CReadResult CRdfReader::Read() {
@@ -85,8 +99,11 @@ void CRdfReader::ReadTopLevel(const RDF::CResource& resource) {
 }
 
 CNodePtr CRdfReader::ReadValue(const RDF::CProperty& property) {
-    if (m_budget == 0) return nullptr;
-    if (--m_budget == 0) Break(XMP_E_META_LOOP);
+    const bool wasOverdrawn = m_values.IsOverdrawn() || m_text.IsOverdrawn();
+    if (wasOverdrawn || !m_values.Take(1) || !m_text.Take(GetTextSize(property))) {
+        if (!wasOverdrawn) Break(XMP_E_META_LOOP);
+        return nullptr;
+    }
     if (const RDF::CResource* resource = property.GetResource()) return ReadResource(*resource);
     const RDF::CLiteral& literal = *property.GetLiteral();
     if (literal.datatype) Break(XMP_W_META_DATATYPE);

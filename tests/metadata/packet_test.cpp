@@ -185,6 +185,15 @@ TEST(Packet, RefusesWhatOnlyDoesHarm) {
     for (int i = 0; i < 500000; ++i) wide += " b" + std::to_string(i) + "='>'";
     EXPECT_FALSE(Read(wide + "/>").meta);
 
+    // Each element has the long text of an outer one.
+    const std::string text(20'000, 'x');
+    std::string items;
+    for (int i = 0; i < 2000; ++i) items += "<ex:a/>";
+    for (const std::string attribute : {"xml:lang='", "xml:base='http://", "xmlns:ex='http://"})
+        EXPECT_FALSE(
+            Read(Rdf("<rdf:Description " + attribute + text + "'>" + items + "</rdf:Description>")).meta)
+            << attribute;
+
     // Each resource names the next one twice: 2^30 values.
     std::string shared = "<rdf:Description rdf:about='' ex:a='1'/>";
     std::string chain = shared;
@@ -194,7 +203,11 @@ TEST(Packet, RefusesWhatOnlyDoesHarm) {
         if (i < 30) shared += start + "<ex:a ex:x='" + next + "<ex:b ex:x='" + next + "</rdf:Description>";
         chain += start + "<ex:c ex:x='" + next + "</rdf:Description>";
     }
-    for (const std::string& rdf : {shared, chain}) {
+    std::string longValue =
+        "<rdf:Description rdf:about='r0' ex:a='" + text + "'/><rdf:Description rdf:about=''>";
+    for (int i = 0; i < 500; ++i) longValue += "<ex:b" + std::to_string(i) + " rdf:resource='r0'/>";
+    longValue += "</rdf:Description>";
+    for (const std::string& rdf : {shared, chain, longValue}) {
         CErrorRecorder reports;
         const auto result = Read(Rdf(rdf), &reports);
         EXPECT_FALSE(result.isConforming);
