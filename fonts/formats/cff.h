@@ -2,6 +2,7 @@
 // and CIDFontType0C, and the CFF table of OpenType fonts.
 #pragma once
 
+#include "fonts/formats/glyphpen.h"
 #include "fonts/formats/postscriptfont.h"
 
 #include <array>
@@ -62,10 +63,12 @@ public:
     // Only, and always, in a CID-keyed font.
     std::vector<CDictionary> fontDicts;
 
+    PS::TSteps steps; // that its glyph programs may take
+
     // Replaces all of the above. False when anything in the data isn't understood; the font is of no use
     // then. Of a set of fonts the first is taken: neither a PDF file nor an OpenType font can ask for
     // another.
-    bool Read(std::span<const std::uint8_t> bytes);
+    bool Read(std::span<const std::uint8_t> bytes, const PS::TSteps& itsSteps = {});
     // False when the format can't express the font.
     [[nodiscard]] bool Write(std::vector<std::uint8_t>& to) const;
 

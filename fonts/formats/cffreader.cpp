@@ -230,8 +230,9 @@ private:
 
 } // namespace
 
-bool CCFF::Read(std::span<const std::uint8_t> bytes) {
+bool CCFF::Read(std::span<const std::uint8_t> bytes, const PS::TSteps& itsSteps) {
     *this = CCFF();
+    steps = itsSteps;
     return CFontReader(Keep({bytes.begin(), bytes.end()}), *this).Read();
 }
 

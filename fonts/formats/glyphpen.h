@@ -1,7 +1,10 @@
 // What the interpreters of both charstring languages share.
 #pragma once
 
+#include "common/budget.h"
 #include "fonts/formats/glyphsink.h"
+
+#include <memory>
 
 namespace PS {
 
@@ -59,15 +62,20 @@ private:
 // Both formats allow ten subroutine calls within each other; some fonts go further.
 inline constexpr int kDeepestCall = 16;
 
-// Glyph programs that call others over and over could run for ages.
+// Glyph programs that call others over and over could run for ages. All fonts of a document may have one
+// budget for their steps.
+using TSteps = std::shared_ptr<common::Budget>;
+
 class CStepLimit {
 public:
+    explicit CStepLimit(const TSteps& all)
+        : m_all(all ? all : std::make_shared<common::Budget>(100'000'000)) {}
     void StartGlyph() { m_glyphSteps = 0; }
-    [[nodiscard]] bool Take() { return ++m_glyphSteps <= 1'000'000 && ++m_allSteps <= 100'000'000; }
+    [[nodiscard]] bool Take() { return ++m_glyphSteps <= 1'000'000 && m_all->Take(1); }
 
 private:
     std::uint32_t m_glyphSteps = 0;
-    std::uint64_t m_allSteps = 0;
+    TSteps m_all;
 };
 
 } // namespace PS

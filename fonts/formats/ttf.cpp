@@ -1,6 +1,7 @@
 #include "fonts/formats/ttf.h"
 
 #include "base/trace.h"
+#include "common/budget.h"
 #include "fonts/formats/bytereader.h"
 #include "fonts/formats/glyf.h"
 
@@ -82,11 +83,14 @@ std::vector<CMember> ReadCollection(TBytes file) {
     if (in.ReadUInt32() != kCollectionVersion) return members;
     in.ReadUInt32();
     const std::size_t count = in.ReadUInt32();
+    // Members may share directories and names. Together the largest collections have a tenth of this.
+    common::Budget bytes(4'000'000);
     for (std::size_t number = 0; number < count; ++number) {
         const std::size_t offset = in.ReadUInt32();
         if (!in.IsOk()) break;
         const std::vector<CTableRecord> records = ReadDirectory(file, offset);
         const auto name = std::ranges::find(records, "name", &CTableRecord::tag);
+        if (!bytes.Take(16 * (records.size() + 1) + (name != records.end() ? name->length : 0))) break;
         if (name == records.end()) continue;
         CFontNames names = CName::Read(GetBytes(file, *name)).GetFontNames();
         if (names.fullName.empty() && names.postScriptName.empty()) continue;

@@ -2,6 +2,7 @@
 // files.
 #pragma once
 
+#include "fonts/formats/glyphpen.h"
 #include "fonts/formats/postscriptfont.h"
 
 #include <array>
@@ -37,9 +38,10 @@ public:
     std::int32_t lenIV = 4; // meaningless bytes in front of every program in the file
     // Of a multiple master font: how much each master design counts in this instance.
     std::vector<double> weights;
+    PS::TSteps steps; // that its glyph programs may take
 
     // Replaces all of the above. False when the font isn't understood, each of its glyphs included.
-    bool Read(std::span<const std::uint8_t> bytes);
+    bool Read(std::span<const std::uint8_t> bytes, const PS::TSteps& itsSteps = {});
     // As PDF files embed it, or framed in the segments of a .pfb file. False when the font can't be written
     // so that it still works, as with multiple masters.
     [[nodiscard]] bool Write(std::vector<std::uint8_t>& to, bool isFramed, TSectionLengths& lengths) const;

@@ -19,6 +19,7 @@ constexpr double kUsualWidth = 600;
 bool ConvertFromType1(const PFB::CPFB& from, CCFF& to) {
     if (!from.weights.empty()) return false;
     to = CCFF();
+    to.steps = from.steps;
     to.name = !from.fontName.empty()   ? from.fontName
               : !from.fullName.empty() ? from.fullName
                                        : from.familyName;
@@ -47,6 +48,7 @@ bool ConvertFromType1(const PFB::CPFB& from, CCFF& to) {
 bool ConvertToType1(const CCFF& from, PFB::CPFB& to) {
     if (from.IsCIDKeyed()) return false;
     to = PFB::CPFB();
+    to.steps = from.steps;
     to.fontName = from.name;
     static_cast<PS::FontValues&>(to) = from.top;
 

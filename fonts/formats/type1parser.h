@@ -10,7 +10,7 @@ namespace PFB {
 // For any number of glyphs of one font, which must stay as it is meanwhile.
 class CType1CharStringParser {
 public:
-    explicit CType1CharStringParser(const CPFB& font) : m_font(font) {}
+    explicit CType1CharStringParser(const CPFB& font) : m_font(font), m_limit(font.steps) {}
 
     // False when the program can't be followed to its end; the sink has got what came before the fault.
     bool ParseGlyph(const TProgram& program, PS::CGlyphSink& sink);

@@ -196,8 +196,9 @@ private:
 
 } // namespace
 
-bool CPFB::Read(TBytes bytes) {
+bool CPFB::Read(TBytes bytes, const PS::TSteps& itsSteps) {
     *this = CPFB();
+    steps = itsSteps;
     const std::vector<std::uint8_t> font = Unframe(bytes);
     TSections sections;
     if (!FindSections(font, sections)) {

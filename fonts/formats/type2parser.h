@@ -17,7 +17,7 @@ namespace CFF {
 // For any number of glyphs of one font, which must stay as it is meanwhile.
 class CType2Parser {
 public:
-    explicit CType2Parser(const CCFF& font) : m_font(font) {}
+    explicit CType2Parser(const CCFF& font) : m_font(font), m_limit(font.steps) {}
 
     // False when the program can't be followed to its end; the sink has got what came before the fault.
     bool ParseGlyph(std::size_t glyph, PS::CGlyphSink& sink);

@@ -25,9 +25,10 @@ std::optional<CFF::CIndex> MergeSubrs(const CFF::CIndex& a, const CFF::CIndex& b
 
 } // namespace
 
-std::unique_ptr<CFontProgramCFF> CFontProgramCFF::Read(std::span<const std::uint8_t> data) {
+std::unique_ptr<CFontProgramCFF> CFontProgramCFF::Read(std::span<const std::uint8_t> data,
+                                                       const PS::TSteps& steps) {
     CFF::CCFF font;
-    const bool isWhole = font.Read(data) && !font.glyphs.empty() && font.glyphs.size() <= kNoGlyph;
+    const bool isWhole = font.Read(data, steps) && !font.glyphs.empty() && font.glyphs.size() <= kNoGlyph;
     return isWhole ? std::make_unique<CFontProgramCFF>(std::move(font)) : nullptr;
 }
 

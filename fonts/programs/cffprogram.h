@@ -9,7 +9,8 @@ namespace PDF {
 class CFontProgramCFF final : public CPostScriptProgram {
 public:
     // Null when the data isn't such a font, or one that isn't understood.
-    [[nodiscard]] static std::unique_ptr<CFontProgramCFF> Read(std::span<const std::uint8_t> data);
+    [[nodiscard]] static std::unique_ptr<CFontProgramCFF> Read(std::span<const std::uint8_t> data,
+                                                               const PS::TSteps& steps = {});
     explicit CFontProgramCFF(CFF::CCFF font) : m_font(std::move(font)) {}
 
     [[nodiscard]] OutlineFormat GetOutlineFormat() const override { return OutlineFormat::CFF; }

@@ -43,7 +43,7 @@ bool IsCFF(std::uint32_t start) {
 } // namespace
 
 std::unique_ptr<CFontProgram> CFontProgram::Create(std::span<const std::uint8_t> data,
-                                                   std::u16string_view member) {
+                                                   std::u16string_view member, const PS::TSteps& steps) {
     const auto fail = [](std::string_view reason) {
         BSE::Trace(BSE::TraceSeverity::Error, "PDF Font Program", reason);
         return std::unique_ptr<CFontProgram>();
@@ -61,11 +61,11 @@ std::unique_ptr<CFontProgram> CFontProgram::Create(std::span<const std::uint8_t>
     if (version == TTF::kTrueTypeVersion || version == TTF::kAppleVersion) {
         program = CFontProgramTrueType::Read(data, offset);
     } else if (version == TTF::kOpenTypeVersion) {
-        program = CFontProgramOpenType::Read(data, offset);
+        program = CFontProgramOpenType::Read(data, offset, steps);
     } else if (version >> 16 == kSegment || version >> 16 == kComment) {
-        program = CFontProgramType1::Read(data);
+        program = CFontProgramType1::Read(data, steps);
     } else if (IsCFF(version)) {
-        program = CFontProgramCFF::Read(data);
+        program = CFontProgramCFF::Read(data, steps);
     } else {
         return fail("Font program is of unknown type.");
     }

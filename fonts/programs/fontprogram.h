@@ -4,7 +4,7 @@
 
 #include "base/geometry.h"
 #include "base/hash.h"
-#include "fonts/formats/glyphsink.h"
+#include "fonts/formats/glyphpen.h"
 
 #include <array>
 #include <cstdint>
@@ -85,9 +85,10 @@ class CFontProgram {
 public:
     // Null when the data isn't a font of a known format, or holds anything that couldn't be written again as
     // it was; such a program must stay in its file untouched. A collection of fonts is searched for the
-    // PostScript or full name `member`, and gives its first font when that is empty or unknown.
-    [[nodiscard]] static std::unique_ptr<CFontProgram> Create(std::span<const std::uint8_t> data,
-                                                              std::u16string_view member = {});
+    // PostScript or full name `member`, and gives its first font when that is empty or unknown. `steps` are
+    // those that its glyph programs may take, now and later.
+    [[nodiscard]] static std::unique_ptr<CFontProgram>
+    Create(std::span<const std::uint8_t> data, std::u16string_view member = {}, const PS::TSteps& steps = {});
     // What the first four bytes say.
     [[nodiscard]] static std::optional<OutlineFormat> FindOutlineFormat(std::span<const std::uint8_t> start);
     virtual ~CFontProgram() = default;

@@ -15,11 +15,11 @@ MergeResult Refuse(std::string_view reason) {
 
 } // namespace
 
-std::unique_ptr<CFontProgramOpenType> CFontProgramOpenType::Read(std::span<const std::uint8_t> data,
-                                                                 std::size_t offset) {
+std::unique_ptr<CFontProgramOpenType>
+CFontProgramOpenType::Read(std::span<const std::uint8_t> data, std::size_t offset, const PS::TSteps& steps) {
     TTF::CTTF font;
     if (!font.Read(data, offset)) return nullptr;
-    auto outlines = CFontProgramCFF::Read(font.GetTable("CFF "));
+    auto outlines = CFontProgramCFF::Read(font.GetTable("CFF "), steps);
     if (!outlines || outlines->GetGlyphCount() != font.GetGlyphCount()) return nullptr;
     return std::unique_ptr<CFontProgramOpenType>(
         new CFontProgramOpenType(std::move(font), std::move(outlines)));
@@ -57,7 +57,7 @@ bool CFontProgramOpenType::Subset(unsigned use) {
 
 std::unique_ptr<CFontProgram> CFontProgramOpenType::ConvertToCFF() const {
     const auto program = m_outlines->Write();
-    return program ? CFontProgramCFF::Read(program->data) : nullptr;
+    return program ? CFontProgramCFF::Read(program->data, m_outlines->GetFont().steps) : nullptr;
 }
 
 void CFontProgramOpenType::SetFontName(std::u16string_view name) {

@@ -10,8 +10,8 @@ namespace PDF {
 class CFontProgramOpenType final : public CSfntProgram {
 public:
     // Null when either side isn't understood.
-    [[nodiscard]] static std::unique_ptr<CFontProgramOpenType> Read(std::span<const std::uint8_t> data,
-                                                                    std::size_t offset);
+    [[nodiscard]] static std::unique_ptr<CFontProgramOpenType>
+    Read(std::span<const std::uint8_t> data, std::size_t offset, const PS::TSteps& steps);
 
     [[nodiscard]] OutlineFormat GetOutlineFormat() const override { return m_outlines->GetOutlineFormat(); }
     [[nodiscard]] bool IsCIDKeyed() const override { return m_outlines->IsCIDKeyed(); }

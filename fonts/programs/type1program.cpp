@@ -10,9 +10,10 @@
 
 namespace PDF {
 
-std::unique_ptr<CFontProgramType1> CFontProgramType1::Read(std::span<const std::uint8_t> data) {
+std::unique_ptr<CFontProgramType1> CFontProgramType1::Read(std::span<const std::uint8_t> data,
+                                                           const PS::TSteps& steps) {
     PFB::CPFB font;
-    const bool isWritable = font.Read(data) && font.weights.empty() && font.glyphs.size() <= kNoGlyph;
+    const bool isWritable = font.Read(data, steps) && font.weights.empty() && font.glyphs.size() <= kNoGlyph;
     return isWritable ? std::make_unique<CFontProgramType1>(std::move(font)) : nullptr;
 }
 

@@ -8,7 +8,8 @@ namespace PDF {
 class CFontProgramType1 final : public CPostScriptProgram {
 public:
     // Null when the data isn't a Type 1 font, or one that couldn't be written again.
-    [[nodiscard]] static std::unique_ptr<CFontProgramType1> Read(std::span<const std::uint8_t> data);
+    [[nodiscard]] static std::unique_ptr<CFontProgramType1> Read(std::span<const std::uint8_t> data,
+                                                                 const PS::TSteps& steps = {});
     explicit CFontProgramType1(PFB::CPFB font) : m_font(std::move(font)) {}
 
     [[nodiscard]] OutlineFormat GetOutlineFormat() const override { return OutlineFormat::Type1; }

@@ -1,5 +1,6 @@
 #include "pdf/fonts/fontcache.h"
 
+#include "pdf/core/file.h"
 #include "pdf/core/objecthasher.h"
 
 #include <algorithm>
@@ -11,6 +12,14 @@ namespace {
 bool CanShare(const CObjectPtr& dictionary) {
     const auto isElsewhere = [](const CObjectPtr& part) { return !part || part.IsIndirect(); };
     return isElsewhere(dictionary["FontDescriptor"]) && isElsewhere(dictionary["DescendantFonts"][0]);
+}
+
+// Real documents need less than one step for each byte.
+std::uint64_t GetMostSteps(CFile& file) {
+    constexpr std::uint64_t perByte = 10;
+    constexpr std::uint64_t least = 10'000'000;
+    return least +
+           perByte * static_cast<std::uint64_t>(std::max<std::int64_t>(file.GetStream()->GetLength(), 0));
 }
 
 } // namespace
@@ -71,7 +80,8 @@ CFontFile* CFontCache::GetFontFile(const CObjectPtr& descriptor) {
     const CObjectPtr object = descriptor[CFontDescriptor(descriptor, nullptr).GetFontFileKey()];
     if (!object) return nullptr;
     CFontFile*& file = m_filesByObject[object.Get()];
-    if (!file) file = m_files.emplace_back(std::make_unique<CFontFile>(object)).get();
+    if (!m_steps) m_steps = std::make_shared<common::Budget>(GetMostSteps(*object.GetFile()));
+    if (!file) file = m_files.emplace_back(std::make_unique<CFontFile>(object, m_steps)).get();
     return file;
 }
 

@@ -39,6 +39,7 @@ private:
     std::vector<std::unique_ptr<CFont>> m_fonts;
     std::vector<std::unique_ptr<CFontDescriptor>> m_descriptors;
     std::vector<std::unique_ptr<CFontFile>> m_files;
+    PS::TSteps m_steps;                                         // that all glyph programs together may take
     std::unordered_map<const CObject*, CFont*> m_fontsByObject; // the fonts keep these objects
     std::unordered_map<std::string, CFont*> m_fontsByDigest;
     // The descriptors and files keep these objects.

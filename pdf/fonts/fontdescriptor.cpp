@@ -18,7 +18,8 @@ CFontProgram* CFontFile::GetProgram() {
     m_isLoaded = true;
     std::vector<unsigned char> data;
     const BSE::CByteStreamPtr stream = m_object.GetDecodedStream();
-    if (stream.IsValid() && stream->ReadToEnd(data, kLargestProgram)) m_program = CFontProgram::Create(data);
+    if (stream.IsValid() && stream->ReadToEnd(data, kLargestProgram))
+        m_program = CFontProgram::Create(data, {}, m_steps);
     return m_program.get();
 }
 

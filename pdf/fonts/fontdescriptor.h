@@ -15,7 +15,8 @@ namespace PDF {
 // many, each with an encoding of its own.
 class CFontFile {
 public:
-    explicit CFontFile(CObjectPtr object) : m_object(std::move(object)) {}
+    explicit CFontFile(CObjectPtr object, PS::TSteps steps = {})
+        : m_object(std::move(object)), m_steps(std::move(steps)) {}
 
     [[nodiscard]] const CObjectPtr& GetObject() const { return m_object; }
 
@@ -43,6 +44,7 @@ private:
     friend class CFontDescriptor;
 
     CObjectPtr m_object;
+    PS::TSteps m_steps; // of the document
     std::unique_ptr<CFontProgram> m_program;
     bool m_isLoaded = false;
     std::uint64_t m_version = 0;

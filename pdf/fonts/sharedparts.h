@@ -10,9 +10,9 @@
 
 namespace PDF {
 
-// What the fonts of a document have read from objects that several of them refer to: CMaps, widths, texts.
-// There are files with thousands of fonts on one large CMap, which is read once and held once. Clear it
-// before the document's file closes.
+// What the fonts of a document, and texts that name one, have read from objects that several of them refer
+// to: CMaps, widths, texts. There are files with thousands of fonts on one large CMap, which is read once and
+// held once. Clear it before the document's file closes.
 class CSharedParts {
 public:
     // `read` gives a std::shared_ptr<const TPart>; it is called on the first request. `variant` tells apart

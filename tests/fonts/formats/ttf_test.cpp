@@ -152,3 +152,21 @@ TEST(TrueTypeCollection, FindsItsMembersByName) {
     EXPECT_EQ(FindMember(members, u"one"), nullptr);
     EXPECT_TRUE(CTTF().Read(file, members[1].offset));
 }
+
+// 400,000 members with one directory make a file that packs into some bytes.
+TEST(TrueTypeCollection, ReadsNoMoreThanFontsCanHave) {
+    CTTF font = CTestFont().AddSquare(10).Make();
+    CName names;
+    names.AddWindowsName(6, u"One");
+    font.SetTable("name", names.Write());
+    const std::vector<std::uint8_t> one = MakeCollection({font});
+    constexpr std::uint32_t kMembers = 400'000;
+    std::vector<std::uint8_t> file(one.begin(), one.begin() + 16);
+    common::StoreBigEndian(&file[8], kMembers);
+    file.resize(12 + 4 * kMembers);
+    for (std::uint32_t i = 0; i < kMembers; ++i)
+        common::StoreBigEndian(&file[12 + 4 * i], static_cast<std::uint32_t>(file.size()));
+    const std::vector<std::uint8_t> directory = font.Write();
+    file.insert(file.end(), directory.begin(), directory.end());
+    EXPECT_LT(ReadCollection(file).size(), kMembers / 10);
+}

@@ -111,6 +111,21 @@ TEST(Type1, ReadsEveryFormOfAFont) {
     }
 }
 
+// The fonts of a document share their steps. One that has none left counts as damaged, and stays as it is.
+TEST(Type1, TakesNoMoreStepsThanItsDocumentHas) {
+    TBytes bytes;
+    TSectionLengths lengths;
+    ASSERT_TRUE(MakeFont().Write(bytes, false, lengths));
+    const auto steps = std::make_shared<common::Budget>(100);
+    CPFB font;
+    EXPECT_TRUE(font.Read(bytes, steps));
+    CFF::CCFF compact;
+    EXPECT_FALSE(CFF::ConvertFromType1(font, compact) && font.Read(bytes, steps) && font.Read(bytes, steps));
+    EXPECT_TRUE(steps->IsOverdrawn());
+    EXPECT_FALSE(font.Read(bytes, steps));
+    EXPECT_TRUE(font.Read(bytes));
+}
+
 TEST(Type1, NamesCantAddCode) {
     CPFB font = MakeFont();
     font.fontName = "A def quit /B";
