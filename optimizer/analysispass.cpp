@@ -147,7 +147,8 @@ bool CAnalysisPass::CompleteAppearance(CAnnotation& annotation) {
         isOutdated |= widget.HasVariableText() && m_document.GetAcroForm()["NeedAppearances"].GetBoolean() &&
                       !IsCurrent(widget);
     }
-    if (!isOutdated || annotation.IsPopup() || CreateAppearance(annotation)) return true;
+    const bool canDraw = !m_document.GetDrawingBudget().IsOverdrawn();
+    if (!isOutdated || annotation.IsPopup() || (canDraw && annotation.CreateAppearance())) return true;
     BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", message, kind, annotation.GetObject().GetObjNumber());
     BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
     return false;
@@ -155,24 +156,12 @@ bool CAnalysisPass::CompleteAppearance(CAnnotation& annotation) {
 
 // The form says that appearances may be older than the values. Many widgets may share one.
 bool CAnalysisPass::IsCurrent(const CWidgetAnnotation& widget) {
+    const common::Budget& budget = m_document.GetDrawingBudget();
     const CObjectPtr appearance = widget.GetAppearanceStream();
-    if (!appearance || !TakeSharedSize(widget)) return false;
+    if (!appearance || budget.IsOverdrawn()) return false;
     const auto [text, isNew] = m_shownTexts.try_emplace(appearance.GetObjNumber());
     if (isNew) text->second = widget.ReadAppearance();
-    return widget.IsValueShownBy(text->second);
-}
-
-// A small file can have thousands of widgets for one field with a huge value. No real form comes near this.
-bool CAnalysisPass::TakeSharedSize(const CWidgetAnnotation& widget) {
-    constexpr std::size_t kMost = 20'000'000;
-    if (m_drawnAgain <= kMost) m_drawnAgain += widget.GetSharedSize();
-    return m_drawnAgain <= kMost;
-}
-
-bool CAnalysisPass::CreateAppearance(CAnnotation& annotation) {
-    if (annotation.IsWidget() && !TakeSharedSize(static_cast<const CWidgetAnnotation&>(annotation)))
-        return false;
-    return annotation.CreateAppearance();
+    return widget.IsValueShownBy(text->second) && !budget.IsOverdrawn();
 }
 
 void CAnalysisPass::AnalyzeAppearance(const CAnnotation& annotation, const CObjectPtr& appearance,

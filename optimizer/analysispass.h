@@ -45,8 +45,6 @@ private:
     // False, and reported, when nothing can draw it.
     [[nodiscard]] bool CompleteAppearance(CAnnotation& annotation);
     [[nodiscard]] bool IsCurrent(const CWidgetAnnotation& widget);
-    [[nodiscard]] bool TakeSharedSize(const CWidgetAnnotation& widget);
-    [[nodiscard]] bool CreateAppearance(CAnnotation& annotation);
     void AnalyzeAppearance(const CAnnotation& annotation, const CObjectPtr& appearance,
                            const CContentPlace& place);
     void AddDrawnAppearance(const CAnnotation& annotation, const CPage& page, int number);
@@ -73,7 +71,6 @@ private:
     std::set<std::pair<std::uint32_t, bool>> m_doneAppearances;
     std::map<std::uint32_t, std::u16string> m_shownTexts; // of fields' appearances, by object number
     std::map<std::uint32_t, CDrawnAppearance> m_drawnAppearances;
-    std::size_t m_drawnAgain = 0; // of the values of fields, see CWidgetAnnotation::GetSharedSize
 };
 
 } // namespace PDF

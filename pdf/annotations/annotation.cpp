@@ -108,9 +108,9 @@ CObjectPtr CopyDictionary(const CObjectPtr& dictionary) {
 
 } // namespace
 
-// Other annotations may refer to the same dictionaries.
+// Other annotations may refer to the same dictionaries. Beyond the budget something may be missing.
 bool CAnnotation::SetAppearanceStream(const CObjectPtr& form, const std::optional<CRect>& rect) {
-    if (!form) return false;
+    if (!form || m_document.GetDrawingBudget().IsOverdrawn()) return false;
     const CObjectPtr appearances = CopyDictionary(m_dictionary["AP"]);
     const std::string state = GetAppearanceState();
     if (state.empty()) {
@@ -186,15 +186,10 @@ CColorValue CAnnotation::GetColor() const {
 
 namespace {
 
-std::vector<double> ReadNumbers(const CObjectPtr& array) {
-    std::vector<double> numbers;
-    for (const CObjectPtr& number : Elements(array)) numbers.push_back(number.GetReal());
-    return numbers;
-}
-
 // A dash array that no line can be drawn with gives an unbroken line.
 std::vector<double> ReadDash(const CObjectPtr& array) {
-    const std::vector<double> dash = ReadNumbers(array);
+    std::vector<double> dash;
+    for (const CObjectPtr& length : Elements(array)) dash.push_back(length.GetReal());
     const bool isDash = std::ranges::all_of(dash, [](double length) { return length >= 0; }) &&
                         std::ranges::any_of(dash, [](double length) { return length > 0; });
     return isDash ? dash : std::vector<double>();
@@ -239,11 +234,24 @@ std::string CAnnotation::GetHighlighting() const {
     return std::string(isKnown ? mode : "I");
 }
 
-CTextString CAnnotation::ReadText(const CObjectPtr& text) {
-    if (!text.IsStream()) return CTextString(text.GetString());
-    std::vector<unsigned char> bytes;
-    if (const BSE::CByteStreamPtr stream = text.GetDecodedStream()) stream->ReadToEnd(bytes);
-    return CTextString(CString(std::string(bytes.begin(), bytes.end())));
+CTextString CAnnotation::ReadText(const CObjectPtr& text) const {
+    common::Budget& budget = m_document.GetDrawingBudget();
+    CString bytes = text.GetString();
+    if (text.IsStream()) {
+        std::vector<unsigned char> data;
+        if (const BSE::CByteStreamPtr stream = text.GetDecodedStream())
+            stream->ReadToEnd(data, budget.GetRest() + 1);
+        bytes = CString(std::string(data.begin(), data.end()));
+    }
+    return budget.Take(bytes.GetBytes().size() + 1) ? CTextString(bytes) : CTextString();
+}
+
+std::vector<double> CAnnotation::ReadNumbers(const CObjectPtr& array) const {
+    std::vector<double> numbers;
+    if (!array.IsArray() || !m_document.GetDrawingBudget().Take(static_cast<std::uint64_t>(array.GetSize())))
+        return numbers;
+    for (const CObjectPtr& number : Elements(array)) numbers.push_back(number.GetReal());
+    return numbers;
 }
 
 std::vector<CQuadrilateral> CAnnotation::GetQuadPoints() const {

@@ -104,12 +104,10 @@ public:
 
     // Draws what the annotation says and makes that the appearance of the current state. True without an
     // appearance: there is nothing to draw. False, and nothing is changed: no appearance can show all that a
-    // reader may show for the live annotation.
+    // reader may show for the live annotation, or the document's budget for drawing is used up.
     virtual bool CreateAppearance() { return false; }
 
-    [[nodiscard]] CTextString GetContents() const {
-        return CTextString(m_dictionary["Contents"].GetString());
-    }
+    [[nodiscard]] CTextString GetContents() const { return ReadText(m_dictionary["Contents"]); }
     // No colour when there is none.
     [[nodiscard]] CColorValue GetColor() const;
     [[nodiscard]] CBorderStyle GetBorderStyle() const;
@@ -133,7 +131,8 @@ protected:
     bool SetAppearanceStream(const CObjectPtr& form, const std::optional<CRect>& rect = {});
 
     // The text of a string or of a stream.
-    [[nodiscard]] static CTextString ReadText(const CObjectPtr& text);
+    [[nodiscard]] CTextString ReadText(const CObjectPtr& text) const;
+    [[nodiscard]] std::vector<double> ReadNumbers(const CObjectPtr& array) const;
     // Incomplete ones are left out.
     [[nodiscard]] std::vector<CQuadrilateral> GetQuadPoints() const;
 

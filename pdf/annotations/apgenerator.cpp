@@ -71,6 +71,10 @@ void CAPGenerator::Paint() {
         EndPath();
 }
 
+std::uint64_t CAPGenerator::GetWrittenSize() {
+    return static_cast<std::uint64_t>(GetOutput().GetPos());
+}
+
 void CAPGenerator::Draw(std::string_view operators) {
     SaveGraphicsState();
     GetOutput().WriteString(operators);
@@ -78,7 +82,12 @@ void CAPGenerator::Draw(std::string_view operators) {
     RestoreGraphicsState();
 }
 
+bool CAPGenerator::IsWithinBudget() {
+    return GetWrittenSize() <= m_document.GetDrawingBudget().GetRest();
+}
+
 CObjectPtr CAPGenerator::FinishForm(double opacity) {
+    if (!m_document.GetDrawingBudget().Take(GetWrittenSize())) return {};
     return Finish() ? WrapAppearanceForm(m_document, m_form, opacity) : CObjectPtr();
 }
 

@@ -32,11 +32,15 @@ public:
     // Operators written out. What they set holds for them alone.
     void Draw(std::string_view operators);
 
-    // Completes the form, and the generator with it. Empty when it couldn't be written.
+    // False once there is more than the document's budget for drawing allows. For drawings that are out of
+    // proportion to what they are made from.
+    [[nodiscard]] bool IsWithinBudget();
+    // Completes the form, and the generator with it. Empty when it couldn't be written, or is too long.
     [[nodiscard]] CObjectPtr FinishForm(double opacity = 1);
 
 private:
     CAPGenerator(CDocument& document, const CObjectPtr& form, const CObjectPtr& resources);
+    [[nodiscard]] std::uint64_t GetWrittenSize();
 
     CDocument& m_document;
     const CObjectPtr m_form;

@@ -17,28 +17,41 @@ BSE::CByteStreamPtr MakeStream(std::string_view text) {
         std::span(reinterpret_cast<const unsigned char*>(text.data()), text.size()));
 }
 
+// What the operators say in the end.
+struct CLook {
+    std::string fontName;
+    double fontSize = 0;
+    CFont* font = nullptr;
+    CColorValue color{0};
+};
+
 class CDAParser final : public CContentParser {
 public:
     CDAParser(CDocument& document, std::string_view operators)
         : CContentParser(document, MakeStream(operators), {}, 0) {}
 
-    std::string fontName;
-    double fontSize = 0;
-    CFont* font = nullptr;
-    CColorValue color{0};
+    CLook look;
 
 private:
     void SetFont(std::string_view name, double size) override {
-        fontName = name;
-        fontSize = size;
+        look.fontName = name;
+        look.fontSize = size;
         // The parser has a stand-in for fonts that are missing.
-        font = GetContext().resources.GetResource("Font", name) ? GetState().font : nullptr;
+        look.font = GetContext().resources.GetResource("Font", name) ? GetState().font : nullptr;
     }
     void SetFillColor(const CColorValue& value, std::string_view) override {
         const CColorSpace* space = GetState().fill.space;
-        color = !space || space->IsDevice() ? value : space->ConvertColor(value, TPixelFormat::RGB);
+        look.color = !space || space->IsDevice() ? value : space->ConvertColor(value, TPixelFormat::RGB);
     }
 };
+
+std::shared_ptr<const CLook> ReadLook(CDocument& document, std::string_view operators) {
+    if (!document.GetDrawingBudget().Take(operators.size())) return std::make_shared<const CLook>();
+    CDAParser parser(document, operators);
+    CParserContext context(document, document.GetAcroForm()["DR"]);
+    (void)parser.Parse(context);
+    return std::make_shared<const CLook>(std::move(parser.look));
+}
 
 // A font that the form has already. Readers show a field's text with it, too.
 class CFormFont final : public ITextFont {
@@ -83,10 +96,10 @@ private:
     CFont& m_font;
 };
 
-const CStandardFont& FindStandardFont(const CDAParser& parser) {
-    if (parser.font) return parser.font->GetStandardFontSubstitute();
-    if (const CStandardFont* font = FindStandardFontByShortName(parser.fontName)) return *font;
-    return GetStandardFontSubstitute(ConvertToUnicode(parser.fontName), 0);
+const CStandardFont& FindStandardFont(const CLook& look) {
+    if (look.font) return look.font->GetStandardFontSubstitute();
+    if (const CStandardFont* font = FindStandardFontByShortName(look.fontName)) return *font;
+    return GetStandardFontSubstitute(ConvertToUnicode(look.fontName), 0);
 }
 
 bool CanShow(const ITextFont& font, std::u16string_view text) {
@@ -99,15 +112,14 @@ bool CanShow(const ITextFont& font, std::u16string_view text) {
 
 } // namespace
 
-CDefaultAppearance::CDefaultAppearance(CDocument& document, std::string_view operators)
+CDefaultAppearance::CDefaultAppearance(CDocument& document, const CObjectPtr& operators)
     : m_document(document) {
-    CDAParser parser(document, operators);
-    CParserContext context(document, document.GetAcroForm()["DR"]);
-    (void)parser.Parse(context);
-    m_fontSize = parser.fontSize;
-    m_color = parser.color;
-    m_standardFont = &FindStandardFont(parser);
-    if (parser.font) m_font = std::make_unique<CFormFont>(*parser.font);
+    const auto look = document.GetFonts().GetSharedParts().Get<CLook>(
+        operators, [&] { return ReadLook(document, operators.GetString().GetBytes()); });
+    m_fontSize = look->fontSize;
+    m_color = look->color;
+    m_standardFont = &FindStandardFont(*look);
+    if (look->font) m_font = std::make_unique<CFormFont>(*look->font);
 }
 
 ITextFont* CDefaultAppearance::FindFont(std::u16string_view text) {

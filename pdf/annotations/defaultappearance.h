@@ -15,8 +15,9 @@ struct CStandardFont;
 // A DA string, read.
 class CDefaultAppearance {
 public:
-    // The font's name is looked up in the resources of the document's form.
-    CDefaultAppearance(CDocument& document, std::string_view operators);
+    // The font's name is looked up in the resources of the document's form. A string that many annotations
+    // refer to is read once.
+    CDefaultAppearance(CDocument& document, const CObjectPtr& operators);
 
     // 0 for one that suits the text.
     [[nodiscard]] double GetFontSize() const { return m_fontSize; }

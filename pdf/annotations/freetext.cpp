@@ -35,7 +35,7 @@ CRect Turn(CAPGenerator& content, const CRect& box, int rotation) {
 
 bool CFreeTextAnnotation::CreateAppearance() {
     const std::u16string text = CFieldText::CleanUp(GetContents().GetUnicode());
-    CDefaultAppearance look(GetDocument(), GetObject()["DA"].GetString().GetBytes());
+    CDefaultAppearance look(GetDocument(), GetObject()["DA"]);
     ITextFont* const font = look.FindFont(text);
     if (!font) return false;
 

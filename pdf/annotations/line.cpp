@@ -28,7 +28,7 @@ public:
     static constexpr double kHeight = 12;
 
     CCaption(CDocument& document, const std::u16string& text)
-        : m_look(document, "/Helv 9 Tf 0 g"), m_text(CFieldText::CleanUp(text)) {
+        : m_look(document, Make<CStringObject>("/Helv 9 Tf 0 g")), m_text(CFieldText::CleanUp(text)) {
         std::ranges::replace(m_text, u'\n', u' ');
         if (!m_text.empty()) m_font = m_look.FindFont(m_text);
     }

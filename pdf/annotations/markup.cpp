@@ -50,10 +50,10 @@ std::array<std::string, 2> CMarkupAnnotation::GetLineEndings() const {
     return {std::string(endings[0].GetName()), std::string(endings[1].GetName())};
 }
 
-std::vector<CPoint> CMarkupAnnotation::ReadPoints(const CObjectPtr& array) {
+std::vector<CPoint> CMarkupAnnotation::ReadPoints(const CObjectPtr& array) const {
+    const std::vector<double> numbers = ReadNumbers(array);
     std::vector<CPoint> points;
-    for (int i = 0; i + 1 < array.GetSize(); i += 2)
-        points.push_back({array[i].GetReal(), array[i + 1].GetReal()});
+    for (std::size_t i = 0; i + 1 < numbers.size(); i += 2) points.push_back({numbers[i], numbers[i + 1]});
     return points;
 }
 

@@ -37,7 +37,7 @@ protected:
     // Of a line's two ends; empty names when there are none.
     [[nodiscard]] std::array<std::string, 2> GetLineEndings() const;
     // A number without a partner is left out.
-    [[nodiscard]] static std::vector<CPoint> ReadPoints(const CObjectPtr& array);
+    [[nodiscard]] std::vector<CPoint> ReadPoints(const CObjectPtr& array) const;
 
 private:
     [[nodiscard]] CObjectPtr GetOwnEntry(std::string_view key) const;

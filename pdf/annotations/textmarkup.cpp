@@ -103,7 +103,10 @@ bool CTextMarkupAnnotation::CreateAppearance() {
     } else {
         content.SetStrokeColor(GetColor());
     }
-    for (const CQuadrilateral& line : lines) Draw(content, line);
+    for (const CQuadrilateral& line : lines) {
+        if (!content.IsWithinBudget()) break;
+        Draw(content, line);
+    }
     return SetAppearanceStream(content.FinishForm(), box);
 }
 

@@ -59,23 +59,6 @@ bool CWidgetAnnotation::HasVariableText() const {
     return type == FieldType::Text || type == FieldType::Choice;
 }
 
-std::size_t CWidgetAnnotation::GetSharedSize() const {
-    const auto measure = [](const CObjectPtr& text) { return text.GetString().GetBytes().size(); };
-    std::size_t size = 0;
-    for (const char* key : {"V", "Opt"}) {
-        if (GetObject()[key]) continue;
-        const CObjectPtr value = GetInheritableAttribute(key);
-        if (value.IsString()) size += measure(value);
-        for (const CObjectPtr& element : Elements(value)) {
-            ++size;
-            if (element.IsString()) size += measure(element);
-            for (const CObjectPtr& part : Elements(element))
-                if (part.IsString()) size += measure(part);
-        }
-    }
-    return size;
-}
-
 CAppearanceCharacts CWidgetAnnotation::GetAppearanceCharacts() const {
     return CAppearanceCharacts(GetObject()["MK"]);
 }

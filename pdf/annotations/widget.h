@@ -46,9 +46,6 @@ public:
     [[nodiscard]] bool HasVariableText() const;
     // The widget's own entry, else that of its nearest ancestor among the fields, else that of the form.
     [[nodiscard]] CObjectPtr GetInheritableAttribute(std::string_view key) const;
-    // Of the value and the choices, what the widget has from its ancestors and may share with many others: in
-    // bytes of text, and one for each choice.
-    [[nodiscard]] std::size_t GetSharedSize() const;
     [[nodiscard]] CAppearanceCharacts GetAppearanceCharacts() const;
 
     // A button whose state names no appearance shows the one for its value.
@@ -67,7 +64,7 @@ private:
         bool isSelected;
     };
 
-    [[nodiscard]] std::string GetDefaultAppearance() const;
+    [[nodiscard]] CObjectPtr GetDefaultAppearance() const;
     // 0 unless the text has a cell for each character.
     [[nodiscard]] int GetCellCount() const;
     [[nodiscard]] bool HasList() const;

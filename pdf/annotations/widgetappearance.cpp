@@ -159,7 +159,10 @@ std::optional<std::u16string> CWidgetAnnotation::ReadChoice() const {
         value = value[0];
     }
     // The field's value may be another one than people see.
-    for (const CObjectPtr& option : Elements(GetInheritableAttribute("Opt"))) {
+    const CObjectPtr options = GetInheritableAttribute("Opt");
+    if (!GetDocument().GetDrawingBudget().Take(static_cast<std::uint64_t>(options.GetSize())))
+        return std::nullopt;
+    for (const CObjectPtr& option : Elements(options)) {
         if (option.GetSize() != 2 || !value || option[0].GetString() != value.GetString()) continue;
         value = option[1];
         break;
@@ -233,9 +236,9 @@ bool CWidgetAnnotation::CreateCheckBoxAppearance() {
     return SetAppearanceStream(content.FinishForm());
 }
 
-std::string CWidgetAnnotation::GetDefaultAppearance() const {
+CObjectPtr CWidgetAnnotation::GetDefaultAppearance() const {
     const CObjectPtr operators = GetInheritableAttribute("DA");
-    return operators.IsString() ? std::string(operators.GetString().GetBytes()) : "/Helv 0 Tf 0 g";
+    return operators.IsString() ? operators : Make<CStringObject>("/Helv 0 Tf 0 g");
 }
 
 bool CWidgetAnnotation::ShowText(const std::u16string& value, Quadding quadding,

@@ -48,6 +48,9 @@ bool CDocument::Open(BSE::CByteStreamPtr stream, const CTextString& password) {
 }
 
 void CDocument::ReadCatalog() {
+    constexpr std::uint64_t perByte = 4;
+    const auto size = static_cast<std::uint64_t>(std::max<std::int64_t>(m_file->GetStream()->GetLength(), 0));
+    m_drawingBudget = common::Budget(kLeastDrawingBudget + size * perByte);
     m_catalog = m_file->GetRoot();
     m_layers.Read(m_catalog["OCProperties"]);
     m_pages = std::make_unique<CBTree>(*m_file);

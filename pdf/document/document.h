@@ -1,6 +1,7 @@
 // One PDF document: the catalog and what hangs on it.
 #pragma once
 
+#include "common/budget.h"
 #include "pdf/content/contentdocument.h"
 #include "pdf/core/version.h"
 #include "pdf/document/metadata.h"
@@ -106,6 +107,9 @@ public:
 
     // Objects that the library has made for use in several places, by names of its own.
     [[nodiscard]] std::map<std::string, CObjectPtr>& GetSharedObjects() { return m_sharedObjects; }
+    // What the drawing of annotations may read and write altogether, in bytes. In a small file thousands of
+    // them can share one text.
+    [[nodiscard]] common::Budget& GetDrawingBudget() { return m_drawingBudget; }
 
     // Visible as the default configuration has it (ISO 32000-1, 8.11.4.3).
     [[nodiscard]] bool IsOCVisible(const CObjectPtr& membership) override {
@@ -119,6 +123,9 @@ public:
     [[nodiscard]] CObjectPtr ReadEmbeddedFiles(const CObjectPtr& name);
 
 private:
+    // No real document comes near it.
+    static constexpr std::uint64_t kLeastDrawingBudget = 5'000'000;
+
     void ReadCatalog();
     void OpenInitialDocument();
     [[nodiscard]] bool HasOtherFiles(const CObjectPtr& file);
@@ -143,6 +150,7 @@ private:
     // By the standard or installed font, and the encoding.
     std::map<std::pair<const void*, std::string>, std::unique_ptr<ITextFont>> m_textFonts;
     std::map<std::string, CObjectPtr> m_sharedObjects;
+    common::Budget m_drawingBudget{kLeastDrawingBudget};
     CColorSpaceCache m_colorSpaces;
     std::uint32_t m_resourceNumber = 0;
     COptionalContent m_layers;

@@ -131,14 +131,38 @@ TEST(PageAnnotations, StayAliveWhenNothingDrawsThem) {
     EXPECT_FALSE(form["XFA"]);
 }
 
-// A small file can ask for the same work thousands of times.
-TEST(PageAnnotations, AreNotAllDrawnWhenTheyShareAHugeField) {
-    const std::string widget = "<</Subtype/Widget/Rect[0 0 9 9]/Parent 4 0 R>>";
-    CSaved saved(
-        {"/Annots[" + widget + widget + widget + "]"},
-        {"<</FT/Ch/Ff 131072/V(x)/Opt[(" + std::string(8'000'000, 'o') + ")]>>"},
-        [](COptions& options) { options.strip = kAllAnnotations; }, "/AcroForm<</Fields[4 0 R]>>");
-    EXPECT_EQ(saved.GetPage(1)["Annots"].GetSize(), 1);
+// A small file can ask for the same work thousands of times. What many annotations share is read once; how
+// much they draw has a limit, and the others stay as they are.
+TEST(PageAnnotations, AreDrawnInProportionToTheFile) {
+    const auto repeat = [](int count, std::string_view text) {
+        std::string all;
+        for (int i = 0; i < count; ++i) all += text;
+        return all;
+    };
+    const std::string text = "(" + repeat(6000, "word ") + ")";
+    const struct {
+        std::string annotation;
+        int count;
+        std::string shared;
+        bool areAllDrawn;
+    } cases[] = {
+        {"/Subtype/Squiggly/QuadPoints 4 0 R", 3, "[" + repeat(60, "0 1 9000000 1 0 0 9000000 0 ") + "]",
+         false},
+        {"/Subtype/Widget/MK<</BC[0]>>/Parent 4 0 R", 40, "<</FT/Tx/Ff 16777216/MaxLen 99999999/V(x)>>",
+         false},
+        {"/Subtype/Widget/FT/Ch/Ff 131072/V(x)/Opt 4 0 R", 40, "[" + repeat(200'000, "(a)") + "]", false},
+        {"/Subtype/FreeText/DA(/Helv 9 Tf)/Contents 4 0 R", 200, text, false},
+        {"/Subtype/Widget/FT/Tx/V(x)/DA 4 0 R", 40, "(/Helv 9 Tf " + repeat(50'000, "0 0 1 rg ") + ")", true},
+    };
+    for (const auto& c : cases) {
+        CSaved saved(
+            {"/Annots[" + repeat(c.count, "<</Rect[0 0 99 9]" + c.annotation + ">>") + "]"}, {c.shared},
+            [](COptions& options) { options.strip = kAllAnnotations; }, "/AcroForm<</Fields[4 0 R]>>");
+        const int alive = saved.GetPage(1)["Annots"].GetSize();
+        EXPECT_EQ(alive == 0, c.areAllDrawn) << c.annotation << ' ' << alive;
+        EXPECT_EQ(saved.GetLastCode() == PDF_OPT_E_ANNOTAPPEAR, !c.areAllDrawn) << c.annotation;
+        EXPECT_LT(saved.GetSize(), 5'000'000) << c.annotation;
+    }
 }
 
 // The form says that appearances may be outdated. Those that aren't are better than what would be drawn.
