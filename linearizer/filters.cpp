@@ -97,7 +97,8 @@ std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string
 
 std::string PDEncodeFlate(std::string_view data) {
     const auto encoded = BSE::MakeObject<BSE::CBufferStream>(data.size() / 2);
-    const auto encoder = BSE::MakeObject<BSE::CFlateEncodeFilter>(encoded, nullptr);
+    const auto encoder =
+        BSE::MakeObject<BSE::CFlateEncodeFilter>(encoded, nullptr, BSE::FlateFormat::Zlib, data.size());
     // Nothing else can fail here.
     if (!encoder->WriteAll(ToBytes(data).data(), data.size()) || !encoder->Finish()) throw std::bad_alloc();
     const auto& bytes = encoded->GetBuffer();

@@ -1,6 +1,8 @@
 #include "optimizer/redundantobjects.h"
 
+#include "common/budget.h"
 #include "common/depthguard.h"
+#include "optimizer/datasize.h"
 #include "pdf/document/document.h"
 
 #include <algorithm>
@@ -11,8 +13,11 @@ namespace PDF {
 namespace {
 
 constexpr int kDeepest = 500;
-// Digests that agree by chance are rare; files in which they all do have been made to waste time.
+// Digests that agree by chance are rare; files in which they all do have been made to waste time. Both for
+// each object and, in objects and pages of data, for all.
 constexpr int kMostMismatches = 100;
+constexpr std::uint64_t kMostWasted = 300'000;
+constexpr std::uint64_t kPage = 4096;
 
 template <typename Names>
 bool IsOneOf(std::string_view name, const Names& names) {
@@ -160,18 +165,22 @@ void CRedundantObjectOptimizer::JoinEqualObjects(CFile& file) {
     for (const auto& [number, record] : m_records)
         if (record.representative != CObjectDigestComputer::kNone) objects.emplace_back(record.key, number);
     std::ranges::sort(objects);
-    for (std::size_t i = 0; i < objects.size(); ++i) {
+    common::Budget wasted(kMostWasted);
+    for (std::size_t i = 0; i < objects.size() && !wasted.IsOverdrawn(); ++i) {
         const auto [key, number] = objects[i];
         int mismatches = 0;
         for (std::size_t j = i + 1; j < objects.size() && objects[j].first == key; ++j) {
-            if (GetRepresentative(number) != number || mismatches == kMostMismatches) break;
+            if (GetRepresentative(number) != number || mismatches == kMostMismatches || wasted.IsOverdrawn())
+                break;
             if (GetRepresentative(objects[j].second) != objects[j].second) continue;
             const CObjectPtr first = file.GetInputObject(number);
             const CObjectPtr second = file.GetInputObject(objects[j].second);
-            if (CompareObjects(first, second))
+            if (CompareObjects(first, second)) {
                 for (const auto& [a, b] : m_assumedEqual) Join(a, b);
-            else
+            } else {
                 ++mismatches;
+                (void)wasted.Take(m_compared);
+            }
         }
     }
     m_assumedEqual.clear();
@@ -229,12 +238,14 @@ void CRedundantObjectOptimizer::UnionFontGroups(const CObjectPtr& a, const CObje
 
 bool CRedundantObjectOptimizer::CompareObjects(const CObjectPtr& a, const CObjectPtr& b) {
     m_assumedEqual.clear();
+    m_compared = 0;
     return Compare(a, b);
 }
 
 bool CRedundantObjectOptimizer::Compare(const CObjectPtr& a, const CObjectPtr& b) {
     const common::DepthGuard level(m_depth, kDeepest);
     if (!level.Ok()) return false;
+    ++m_compared;
     if (a.IsIndirect() && b.IsIndirect()) return CompareReferences(a, b);
     if (a.IsIndirect() || b.IsIndirect())
         return !a.IsStream() && !b.IsStream() && Compare(a.GetDirect(), b.GetDirect());
@@ -252,6 +263,7 @@ bool CRedundantObjectOptimizer::Compare(const CObjectPtr& a, const CObjectPtr& b
     case ObjectType::Dictionary:
         return CompareDictionaries(a, b);
     case ObjectType::Stream:
+        m_compared += static_cast<std::uint64_t>(GetDataSize(a)) / kPage;
         return CompareData(a, b);
     default:
         return true; // nothing equals nothing

@@ -60,6 +60,7 @@ private:
     // References that are equal if the comparison in progress ends well.
     std::set<std::pair<std::uint32_t, std::uint32_t>> m_assumedEqual;
     int m_depth = 0;
+    std::uint64_t m_compared = 0; // objects and pages of data, by the comparison in progress
 };
 
 } // namespace PDF
