@@ -2,7 +2,7 @@
 // field "_handle", a long. Only initialize and createObject throw; whatever else fails answers false, 0 or
 // null.
 #include "api/handle.h"
-#include "base/library.h"
+#include "base/product.h"
 #include "pdf/core/version.h"
 
 #include <jni.h>

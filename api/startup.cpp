@@ -1,6 +1,7 @@
 // What happens when the library is loaded and when a host announces itself.
 #include "api/include/kalvex.h"
 #include "base/library.h"
+#include "base/product.h"
 #include "base/trace.h"
 #include "base/unicode.h"
 #include "fonts/programs/installedfontcollection.h"

@@ -174,7 +174,7 @@ const char* GetCharsetName(CCharset charset) {
     case Kind::Undetermined:
         break;
     }
-    return byOrder("unkown", "unkown (LE)", "unkown (BE)"); // hosts have always seen it spelled so
+    return byOrder("unkown", "unkown (LE)", "unkown (BE)"); // spelled so in the interface
 }
 
 template <typename To, typename From>

@@ -16,7 +16,7 @@
 
 namespace BSE {
 
-// Formats are older than this engine, and their users disagree on details that stored files depend on.
+// Traces, messages and the texts of stored files differ in details, and each has its readers.
 struct FormatDialect {
     std::string_view letters;  // the conversions known; any other stays in the text, its argument is dropped
     bool escapes;              // backslashes in the format mean what they mean in C source

@@ -1,4 +1,5 @@
 #include "base/library.h"
+#include "base/product.h"
 
 #include "base/trace.h"
 #include "base/unicode.h"

@@ -12,11 +12,6 @@
 
 namespace BSE {
 
-inline constexpr const char* kLibraryVersion = "4.9.25.1";
-
-// The maker's web address. A macro, so that the URIs under it are literals too.
-#define KALVEX_WEB_ADDRESS "http://www.quandrel.com"
-
 // A library that is created on first use and torn down when this one is unloaded. Make it a constinit object
 // with static storage: it is needed until the very end.
 class CLibraryHandle {

@@ -9,8 +9,7 @@
 namespace PDL {
 namespace {
 
-constexpr std::size_t kDictionaryLength = 161; // room for every number that its entries may hold
-constexpr std::size_t kTrailerReserve = 131;
+constexpr std::size_t kDictionaryLength = 161;        // room for every number that its entries may hold
 constexpr std::uint64_t kLargestFile = 9'999'999'999; // ten digits are all that a cross-reference has
 constexpr std::string_view kFreeHead = "0000000000 65535 f\r\n";
 

@@ -29,7 +29,7 @@ struct CAnalysisPurpose {
 class CAnalysisPass {
 public:
     CAnalysisPass(CDocument& document, const CAnalysisPurpose& purpose,
-                  const CRedundantObjectOptimizer& redundantObjects, BSE::IErrorContext* errors)
+                  CRedundantObjectOptimizer& redundantObjects, BSE::IErrorContext* errors)
         : m_document(document), m_purpose(purpose), m_errors(errors), m_content{document, redundantObjects} {}
 
     [[nodiscard]] CAnalysis Run();

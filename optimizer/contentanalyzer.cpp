@@ -37,7 +37,7 @@ bool IsBlended(const CRareState& state) {
 CFont* CContentAnalysis::FindFont(const CObjectPtr& dictionary) {
     CFontCache& fonts = document.GetFonts();
     if (CFont* known = fonts.Find(redundantObjects.GetRepresentative(dictionary))) return known;
-    return fonts.Get(redundantObjects.RecordFont(dictionary));
+    return fonts.Get(redundantObjects.UnifyFont(dictionary));
 }
 
 void CContentAnalysis::AddPart(const CObjectPtr& image) {

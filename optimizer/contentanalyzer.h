@@ -15,7 +15,7 @@ namespace PDF {
 // What all analyzers of one document share.
 struct CContentAnalysis {
     CDocument& document;
-    const CRedundantObjectOptimizer& redundantObjects;
+    CRedundantObjectOptimizer& redundantObjects;
     CAnalysis results = {};
     bool isIncomplete = false; // nobody knows all that is shown
     // Images that others need as they are: as masks, thumbnails, or to be shown in their place.

@@ -93,7 +93,7 @@ bool CFontMerger::Take(CTarget& target, CFont& other) {
                other.GetObject().GetObjNumber());
     TakeCodes(target, other);
     target.hasNewText |= !hasSameMap;
-    m_redundantObjects.UnionFontGroups(other.GetObject(), font.GetObject());
+    m_redundantObjects.UnionGroups(other.GetObject(), font.GetObject());
     font.marks |= kMerged;
     other.marks |= kMergedAway;
     return true;

@@ -180,7 +180,7 @@ void CFontPass::WritePrograms() {
         if ((file->marks & kAllUses) != 0) WriteFile(*file);
     // Fonts that no content shows may still refer to the other programs.
     for (const auto& [into, stream] : m_mergedPrograms)
-        if ((into->marks & kUntouchable) == 0) m_redundantObjects.UnionFontGroups(stream, into->GetObject());
+        if ((into->marks & kUntouchable) == 0) m_redundantObjects.UnionGroups(stream, into->GetObject());
 }
 
 void CFontPass::WriteFile(CFontFile& file) {

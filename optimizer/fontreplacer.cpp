@@ -142,7 +142,7 @@ bool CFontReplacer::ReplaceByStandardFont(CFont& font) {
         IsTextKnown(font, *names)
             ? ""
             : WriteToUnicode(*font.GetToUnicode(), *font.GetEncoding(), standard->name, font.GetUsedCodes());
-    m_redundantObjects.UnionFontGroups(font.GetObject(), GetStandardFont(*standard, encoding, text));
+    m_redundantObjects.UnionGroups(font.GetObject(), GetStandardFont(*standard, encoding, text));
     return true;
 }
 

@@ -82,7 +82,7 @@ std::string Round(double value, int digits) {
     return text.insert(text.size() - digits, 1, '.');
 }
 
-// Three characters wide at least, as hosts know it.
+// Three characters wide at least, so that the column lines up.
 std::string WriteResolution(const CImageRecord& use) {
     const std::string text = Round(std::min(use.resolutionX, use.resolutionY), 0);
     return std::string(3 - std::min<std::size_t>(text.size(), 3), ' ') + text;

@@ -31,8 +31,8 @@ enum DitheringMode : std::int32_t { eDitherNone = 0, eDitherFloydSteinberg = 1 }
 
 // The options of one optimizer. They are read when the work is done, so a change counts for the next save.
 //
-// Options without a setter take any value. The setters drop what doesn't fit without a word, as hosts are
-// used to.
+// Options without a setter take any value. The setters drop what doesn't fit without a word: their exported
+// counterparts return nothing.
 struct COptions {
     COptions() { SetProfile(0); }
 

@@ -92,14 +92,14 @@ void CRedundantObjectOptimizer::Clear() {
 void CRedundantObjectOptimizer::FindDuplicates(CDocument& document, Scope scope) {
     Clear();
     m_scope = scope;
-    OptimizeResources(document.GetAcroForm()["DR"]);
+    SearchResources(document.GetAcroForm()["DR"]);
     for (int number = 1; number <= document.GetPageCount(); ++number) {
         const CObjectPtr page = document.GetPageTree()->GetPage(number);
-        OptimizeResources(CPage::GetInheritedAttribute(page, "Resources"));
-        for (const CObjectPtr& annotation : Elements(page["Annots"])) OptimizeAnnotation(annotation);
+        SearchResources(CPage::GetInheritedAttribute(page, "Resources"));
+        for (const CObjectPtr& annotation : Elements(page["Annots"])) SearchAnnotation(annotation);
         if (page) page.GetIndirect()->Unload();
     }
-    OptimizeFields(document.GetAcroForm()["Fields"]);
+    SearchFields(document.GetAcroForm()["Fields"]);
     m_seen.clear();
     // Their profiles are large, and colour spaces often have the same ones.
     for (const CObjectPtr& intent : Elements(document.GetCatalog()["OutputIntents"]))
@@ -108,33 +108,33 @@ void CRedundantObjectOptimizer::FindDuplicates(CDocument& document, Scope scope)
 }
 
 // Documents cut out of others still have the fields of the other pages.
-void CRedundantObjectOptimizer::OptimizeFields(const CObjectPtr& fields) {
+void CRedundantObjectOptimizer::SearchFields(const CObjectPtr& fields) {
     std::vector<CObjectPtr> pending{fields};
     while (!pending.empty()) {
         const CObjectPtr kids = std::move(pending.back());
         pending.pop_back();
         for (const CObjectPtr& field : Elements(kids)) {
             if (!field.IsIndirect() || !m_seen.insert(field.GetObjNumber()).second) continue;
-            OptimizeAnnotation(field);
+            SearchAnnotation(field);
             pending.push_back(field["Kids"]);
         }
     }
 }
 
-void CRedundantObjectOptimizer::OptimizeAnnotation(const CObjectPtr& annotation) {
+void CRedundantObjectOptimizer::SearchAnnotation(const CObjectPtr& annotation) {
     for (const std::string_view kind : {"N", "R", "D"}) {
         const CObjectPtr appearance = annotation["AP"][kind];
         if (appearance.IsStream()) {
-            OptimizeResources(appearance["Resources"]);
+            SearchResources(appearance["Resources"]);
         } else if (appearance.IsDictionary()) {
-            for (const auto& [name, state] : Entries(appearance)) OptimizeResources(state["Resources"]);
+            for (const auto& [name, state] : Entries(appearance)) SearchResources(state["Resources"]);
         }
     }
 }
 
 // Each dictionary once, however many pages share it. Digests reach everything below a resource; resources
 // without one are searched for fonts.
-void CRedundantObjectOptimizer::OptimizeResources(const CObjectPtr& resources) {
+void CRedundantObjectOptimizer::SearchResources(const CObjectPtr& resources) {
     constexpr std::string_view categories[] = {"Font",    "XObject", "ColorSpace",
                                                "Pattern", "Shading", "ExtGState"};
     const auto isNew = [this](const CObjectPtr& object) {
@@ -209,7 +209,7 @@ CObjectPtr CRedundantObjectOptimizer::GetRepresentative(const CObjectPtr& object
     return number == object.GetObjNumber() ? object : object.GetFile()->GetInputObject(number);
 }
 
-CObjectPtr CRedundantObjectOptimizer::RecordFont(const CObjectPtr& font) const {
+CObjectPtr CRedundantObjectOptimizer::UnifyFont(const CObjectPtr& font) {
     CObjectPtr representative = GetRepresentative(font);
     if (m_records.empty()) return representative;
     ReplaceEntries(representative);
@@ -229,7 +229,7 @@ void CRedundantObjectOptimizer::ReplaceEntries(const CObjectPtr& dictionary) con
             dictionary.AddEntry(key, other);
 }
 
-void CRedundantObjectOptimizer::UnionFontGroups(const CObjectPtr& a, const CObjectPtr& b) {
+void CRedundantObjectOptimizer::UnionGroups(const CObjectPtr& a, const CObjectPtr& b) {
     const std::uint32_t from = a.GetObjNumber();
     const std::uint32_t to = b.GetObjNumber();
     if (from == 0 || to == 0 || GetRepresentative(from) != from || GetRepresentative(to) != to) return;

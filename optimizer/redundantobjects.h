@@ -29,20 +29,20 @@ public:
     [[nodiscard]] CObjectPtr GetRepresentative(const CObjectPtr& object) const;
     // The same for a font, whose parts are replaced by what stands for them. Without that, a change to one of
     // two equal programs would reach the fonts of both.
-    CObjectPtr RecordFont(const CObjectPtr& font) const;
+    CObjectPtr UnifyFont(const CObjectPtr& font);
     // In depth. What fonts and XObjects call themselves doesn't count, nor do rounding errors.
     [[nodiscard]] bool CompareObjects(const CObjectPtr& a, const CObjectPtr& b);
     // From now on `b` stands for `a` and for all that `a` stood for. Nothing happens to an object that
     // another one stands for already.
-    void UnionFontGroups(const CObjectPtr& a, const CObjectPtr& b);
+    void UnionGroups(const CObjectPtr& a, const CObjectPtr& b);
 
 private:
     using Record = CObjectDigestComputer::Record;
     class CDigestComputer;
 
-    void OptimizeResources(const CObjectPtr& resources);
-    void OptimizeFields(const CObjectPtr& fields);
-    void OptimizeAnnotation(const CObjectPtr& annotation);
+    void SearchResources(const CObjectPtr& resources);
+    void SearchFields(const CObjectPtr& fields);
+    void SearchAnnotation(const CObjectPtr& annotation);
     void JoinEqualObjects(CFile& file);
     void Join(std::uint32_t a, std::uint32_t b);
 

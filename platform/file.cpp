@@ -421,13 +421,6 @@ void File::Fail(int number) {
     if (m_error == NoError) m_error = CodeFromErrno(number);
 }
 
-Code RemoveFile(std::u16string_view path) {
-    Code code;
-    const std::optional<std::string> name = SystemPath(path, code);
-    if (!name) return code;
-    return unlink(name->c_str()) == 0 ? NoError : MissingCode(*name, errno);
-}
-
 Code AppendLocked(std::u16string_view path, std::string_view header, std::string_view record) {
     Code code;
     const std::optional<std::string> name = SystemPath(path, code);

@@ -95,7 +95,6 @@ private:
     std::string m_passingName;                           // to be removed, unless the file gets another one
 };
 
-Code RemoveFile(std::u16string_view path);
 // Appends a record that other processes may append to at the same time; a new file gets the header first.
 Code AppendLocked(std::u16string_view path, std::string_view header, std::string_view record);
 

@@ -321,7 +321,7 @@ KALVEX_API void KalvexSetConvertToCFF(KalvexHandle handle, KalvexBOOL value);
 /* Write the embedded fonts of a document to files in the current folder, with each save and list. */
 KALVEX_API KalvexBOOL KalvexGetExtractFonts(KalvexHandle handle);
 KALVEX_API void KalvexSetExtractFonts(KalvexHandle handle, KalvexBOOL value);
-/* Without effect, for hosts that still call them. */
+/* Without effect: only the 14 standard fonts can be left out without changing letters. */
 KALVEX_API KalvexBOOL KalvexGetRemoveNonSymbolicFonts(KalvexHandle handle);
 KALVEX_API void KalvexSetRemoveNonSymbolicFonts(KalvexHandle handle, KalvexBOOL value);
 

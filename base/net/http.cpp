@@ -1,6 +1,7 @@
 #include "base/net/http.h"
 
 #include "base/error.h"
+#include "base/product.h"
 #include "base/streams/buffered.h"
 #include "base/streams/filestream.h"
 #include "base/streams/memory.h"
@@ -187,7 +188,7 @@ std::u16string RemoveUserInfo(std::u16string_view url) {
 }
 
 CHTTP::CHTTP() {
-    SetHeader("User-Agent", "Ostaro(TM) Library");
+    SetHeader("User-Agent", kLibraryName);
 }
 
 bool CHTTP::Connect(const std::string& host, std::uint16_t port, int timeoutSeconds) {

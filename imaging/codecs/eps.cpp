@@ -1,5 +1,5 @@
 // Encapsulated PostScript, which can only be written: one image in hexadecimal digits.
-#include "base/library.h"
+#include "base/product.h"
 #include "imaging/codecs/formats.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
 #include "base/filters/rows.h"
-#include "base/library.h"
+#include "base/product.h"
 #include "base/streams/memory.h"
 #include "imaging/codecs/flattener.h"
 #include "imaging/codecs/formats.h"

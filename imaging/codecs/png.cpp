@@ -1,5 +1,5 @@
 #include "base/filters/rows.h"
-#include "base/library.h"
+#include "base/product.h"
 #include "base/streams/memory.h"
 #include "base/trace.h"
 #include "imaging/codecs/formats.h"
@@ -225,12 +225,12 @@ void CCodecPNG::WriteHeader(int colorType) {
             png_set_tRNS(png, info, alpha, image.transparentIndex + 1, nullptr);
     }
     char keys[][12] = {"Title", "Author", "Description"};
-    char values[][32] = {"Vantoril", "Quandrel", KALVEX_WEB_ADDRESS};
+    std::string values[] = {BSE::kImageTitle, BSE::kMakerName, KALVEX_WEB_ADDRESS};
     png_text texts[3]{};
     for (int i = 0; i < 3; ++i) {
         texts[i].compression = PNG_TEXT_COMPRESSION_NONE;
         texts[i].key = keys[i];
-        texts[i].text = values[i];
+        texts[i].text = values[i].data();
     }
     png_set_text(png, info, texts, 3);
     const auto perMetre = [](double resolution) {

@@ -1,6 +1,6 @@
 // The portable anymap formats: bitmaps (P1, P4), graymaps (P2, P5) and pixmaps (P3, P6), as text or binary.
 #include "base/filters/rows.h"
-#include "base/library.h"
+#include "base/product.h"
 #include "base/streams/window.h"
 #include "common/characters.h"
 #include "imaging/codecs/formats.h"

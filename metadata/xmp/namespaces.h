@@ -2,7 +2,7 @@
 // packets usually give it, so that GetProperty(Ns::dc, "title") reads like dc:title.
 #pragma once
 
-#include "base/library.h"
+#include "base/product.h"
 
 #include <string_view>
 

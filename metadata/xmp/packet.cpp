@@ -2,7 +2,7 @@
 
 #include "base/charset.h"
 #include "base/errorcodes.h"
-#include "base/library.h"
+#include "base/product.h"
 #include "metadata/rdf/xmlparser.h"
 
 #include <algorithm>
@@ -176,7 +176,7 @@ std::string WritePacket(const CMeta& meta) {
     XML::CDocument document;
     XML::CElement& root = document.AppendElement(kMetaNamespace, "x", "xmpmeta");
     root.AppendAttribute(kMetaNamespace, "x", "xmptk",
-                         std::string("Ostaro(TM) XMP Library ") + BSE::kLibraryVersion +
+                         std::string(BSE::kXmpLibraryName) + " " + BSE::kLibraryVersion +
                              " (" KALVEX_WEB_ADDRESS ")");
     WriteRdf(meta, root);
     std::string text = "<?xpacket begin='";

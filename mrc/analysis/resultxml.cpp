@@ -1,7 +1,7 @@
 #include "mrc/analysis/resultxml.h"
 
 #include "base/geometry.h"
-#include "base/library.h"
+#include "base/product.h"
 #include "base/trace.h"
 
 #include <algorithm>

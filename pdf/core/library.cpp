@@ -1,6 +1,7 @@
 #include "pdf/core/library.h"
 
 #include "base/library.h"
+#include "base/product.h"
 #include "base/streams/filestream.h"
 #include "base/trace.h"
 #include "platform/folder.h"

@@ -1,6 +1,7 @@
 #include "pdf/document/metadata.h"
 
 #include "base/library.h"
+#include "base/product.h"
 #include "base/streams/memory.h"
 #include "base/unicode.h"
 #include "metadata/xmp/copier.h"
@@ -20,8 +21,6 @@ namespace PDF {
 namespace {
 
 namespace Ns = XMP::Ns;
-
-constexpr std::u16string_view kProduct = u"Ostaro(TM) Brevane";
 
 enum class Kind { Text, Languages, List, Date };
 
@@ -296,7 +295,7 @@ void CMetadata::PrepareSave() {
     }
     if (GetInfoText("Producer").empty()) {
         std::u16string producer = BSE::CLibrary::GetInstance().GetProductName();
-        if (producer.empty()) producer = kProduct;
+        if (producer.empty()) producer = BSE::ToUtf16(BSE::kProductName);
         producer += BSE::ToUtf16(std::string(" ") + BSE::kLibraryVersion + " (" KALVEX_WEB_ADDRESS ")");
         SetInfoEntry(u"Producer", producer);
     }

@@ -185,14 +185,6 @@ void CImage::SetData(const BSE::CByteStreamPtr& samples, std::string_view filter
     m_samples.Reset();
 }
 
-bool CImage::LoadSamples() {
-    const BSE::CByteStreamPtr samples = GetSampleStream();
-    const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
-    if (!samples || !samples->Rewind() || !memory->CopyFrom(samples.Get(), BSE::kToEnd)) return false;
-    SetData(memory);
-    return true;
-}
-
 void CImage::SetEntry(std::string_view key, std::string_view shortKey, const CObjectPtr& value) {
     if (!m_object) return;
     m_object.AddEntry(key, value);

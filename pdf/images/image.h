@@ -34,7 +34,7 @@ struct CDistinctColors {
 //
 // Operations answer false when they left the image as it was. They don't read the samples at once: new data
 // are a stream of converted rows over the old ones. Where these turn out to be damaged or cut short, that
-// stream fails (HasFailed) and ends; LoadSamples finds that out before anybody relies on the result.
+// stream fails (HasFailed) and ends, which whoever reads it to its end must ask for.
 //
 // Operations refuse images whose samples something else refers to (IsTiedToSamples), whose colour space
 // can't be understood or whose samples can't be had.
@@ -80,8 +80,6 @@ public:
     // Decode array stays if it still applies. First set the new size, depth and colour space.
     void SetData(const BSE::CByteStreamPtr& samples, std::string_view filter = {},
                  const CObjectPtr& parameters = {});
-    // Decodes all samples into memory, where they can be read again at no cost.
-    bool LoadSamples();
 
     void SetWidth(std::int32_t width) { SetEntry("Width", "W", Make<CIntegerObject>(width)); }
     void SetHeight(std::int32_t height) { SetEntry("Height", "H", Make<CIntegerObject>(height)); }

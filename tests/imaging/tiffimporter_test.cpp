@@ -116,7 +116,11 @@ TEST_F(TiffImporter, ChoosesWhatPDFHasForEachKind) {
             const std::string_view expected = isArchive ? one.archive : one.plain;
             EXPECT_EQ(image ? Describe(image) : "", expected);
             if (!image) continue;
-            EXPECT_TRUE(CImage(image, m_document.GetColorSpaces()).LoadSamples()) << expected;
+            const BSE::CByteStreamPtr samples = CImage(image, m_document.GetColorSpaces()).GetSampleStream();
+            std::vector<unsigned char> rows;
+            ASSERT_TRUE(samples.IsValid() && samples->Rewind()) << expected;
+            samples->ReadToEnd(rows);
+            EXPECT_FALSE(samples->HasFailed()) << expected;
         }
     }
 }

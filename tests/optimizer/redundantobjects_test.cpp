@@ -123,9 +123,9 @@ TEST(RedundantObjects, LooksForFontsAloneWhereverTheyAre) {
     EXPECT_EQ(search.GetRepresentative(get(8)).GetObjNumber(), 6);
     EXPECT_EQ(search.GetRepresentative(get(5)).GetObjNumber(), 5);
 
-    search.UnionFontGroups(get(6), get(5));
+    search.UnionGroups(get(6), get(5));
     EXPECT_EQ(search.GetRepresentative(get(8)).GetObjNumber(), 5) << "the whole group moves";
-    search.UnionFontGroups(get(8), get(4));
+    search.UnionGroups(get(8), get(4));
     EXPECT_EQ(search.GetRepresentative(get(8)).GetObjNumber(), 5) << "it belongs to another one already";
     EXPECT_TRUE(search.CompareObjects(get(6), get(8)));
     EXPECT_FALSE(search.CompareObjects(get(6), get(7)));

@@ -39,7 +39,7 @@ TEST_F(FileTest, ModesCreateKeepOrEmpty) {
     for (const auto& c : cases) {
         OpenFile("missing", c.mode);
         EXPECT_EQ(code, c.whenMissing) << int(c.mode);
-        RemoveFile(folder.Path("missing"));
+        std::filesystem::remove(folder.Bytes("missing"));
         folder.Write("old", "12345");
         File file = OpenFile("old", c.mode);
         ASSERT_TRUE(file.IsOpen());

@@ -80,7 +80,6 @@ TEST(Images, HandOutWholeRowsAsTheDictionaryHasThem) {
         stream->ReadToEnd(samples);
         EXPECT_EQ(samples.at(0), item.firstSample);
         EXPECT_EQ(stream->HasFailed(), !item.isWhole);
-        EXPECT_EQ(image.LoadSamples(), item.isWhole);
         if (!item.isWhole) continue;
         const CImageFormat format = image.GetFormat();
         EXPECT_EQ(samples.size(), format.GetRowSize() * static_cast<unsigned>(format.height));

@@ -153,6 +153,9 @@ TEST(ImageOperations, AnImageCutShortStaysOneWhateverIsDoneToIt) {
         CColorSpaceCache cache;
         CImage image = MakeImage("4 4 8", "/DeviceGray", MakeNoise(13), cache);
         EXPECT_TRUE(operation(image));
-        EXPECT_FALSE(image.LoadSamples());
+        const BSE::CByteStreamPtr samples = image.GetSampleStream();
+        CBytes rows;
+        samples->ReadToEnd(rows);
+        EXPECT_TRUE(samples->HasFailed());
     }
 }
