@@ -15,7 +15,7 @@
 
 #include "base/errorcontext.h"
 #include "base/streams/buffered.h"
-#include "pdf/images/compression.h"
+#include "pdf/core/compression.h"
 
 #include <array>
 #include <cstdint>

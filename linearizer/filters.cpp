@@ -1,10 +1,7 @@
 #include "linearizer/filters.h"
 
-#include "base/filters/ascii.h"
+#include "base/filters/filternames.h"
 #include "base/filters/flate.h"
-#include "base/filters/lzw.h"
-#include "base/filters/predictor.h"
-#include "base/filters/runlength.h"
 #include "base/streams/memory.h"
 
 #include <algorithm>
@@ -20,50 +17,16 @@ std::span<const unsigned char> ToBytes(std::string_view text) {
     return {reinterpret_cast<const unsigned char*>(text.data()), text.size()};
 }
 
-// The parameters of one filter.
-class CParameters {
-public:
-    CParameters(const PDValue& dictionary, const PDResolver& resolve)
-        : m_dictionary(resolve(dictionary)), m_resolve(resolve) {}
-    void Read(std::string_view key, std::int32_t& to) const {
-        to = static_cast<std::int32_t>(
-            std::clamp<std::int64_t>(m_resolve(m_dictionary[key]).GetInteger(to), INT32_MIN, INT32_MAX));
-    }
-
-private:
-    const PDValue& m_dictionary;
-    const PDResolver& m_resolve;
-};
-
-BSE::CByteStreamPtr AddPredictor(BSE::CByteStreamPtr source, const CParameters& parameters) {
-    BSE::CPredictorParameters predictor;
-    parameters.Read("Predictor", predictor.Predictor);
-    parameters.Read("Colors", predictor.Colors);
-    parameters.Read("Columns", predictor.Columns);
-    parameters.Read("BitsPerComponent", predictor.BitsPerComponent);
-    if (predictor.Predictor <= 1) return source;
-    return BSE::MakeObject<BSE::CPredictionDecodeFilter>(std::move(source), predictor);
-}
-
 // Null for an unknown filter.
-BSE::CByteStreamPtr AddFilter(BSE::CByteStreamPtr source, const PDValue& filter,
-                              const CParameters& parameters) {
-    if (filter.IsName("FlateDecode") || filter.IsName("Fl"))
-        return AddPredictor(BSE::MakeObject<BSE::CFlateDecodeFilter>(std::move(source), nullptr), parameters);
-    if (filter.IsName("LZWDecode") || filter.IsName("LZW")) {
-        BSE::CLZWParameters lzw;
-        parameters.Read("EarlyChange", lzw.EarlyChange);
-        return AddPredictor(BSE::MakeObject<BSE::CLZWDecodeFilter>(std::move(source), &lzw, nullptr),
-                            parameters);
-    }
-    if (filter.IsName("ASCII85Decode") || filter.IsName("A85"))
-        return BSE::MakeObject<BSE::CASCII85DecodeFilter>(std::move(source), nullptr);
-    if (filter.IsName("ASCIIHexDecode") || filter.IsName("AHx"))
-        return BSE::MakeObject<BSE::CASCIIHexDecodeFilter>(std::move(source), nullptr);
-    if (filter.IsName("RunLengthDecode") || filter.IsName("RL"))
-        return BSE::MakeObject<BSE::CRunLengthDecodeFilter>(std::move(source), nullptr);
-    if (filter.IsName("Crypt")) return source; // the caller has decrypted the data
-    return nullptr;
+BSE::CByteStreamPtr AddFilter(BSE::CByteStreamPtr source, const PDValue& filter, const PDValue& parameters,
+                              const PDResolver& resolve) {
+    const BSE::FilterKind kind = BSE::FindFilter(filter.GetText()).kind;
+    if (kind == BSE::FilterKind::Crypt) return source; // the caller has decrypted the data
+    const auto getParameter = [&](std::string_view key, std::int32_t otherwise) {
+        return static_cast<std::int32_t>(
+            std::clamp<std::int64_t>(resolve(parameters[key]).GetInteger(otherwise), INT32_MIN, INT32_MAX));
+    };
+    return BSE::CreatePlainDecodeFilter(std::move(source), kind, getParameter, nullptr);
 }
 
 } // namespace
@@ -82,8 +45,7 @@ std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string
         const auto list = parameters.GetElements();
         const PDValue& name = resolve(filters[i]);
         if (!name) return std::nullopt;
-        stream =
-            AddFilter(std::move(stream), name, CParameters(i < list.size() ? list[i] : parameters, resolve));
+        stream = AddFilter(std::move(stream), name, resolve(i < list.size() ? list[i] : parameters), resolve);
         if (!stream) return std::string();
     }
     std::string decoded;

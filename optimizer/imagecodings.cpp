@@ -17,19 +17,12 @@ constexpr std::size_t kBlockSize = 65536;
 
 struct CCoding {
     Compression compression;
-    std::string_view filter;
     std::int32_t faxRows = 0; // K, the kind of its rows
+    std::string_view filter = BSE::GetFilterName(compression);
 };
-constexpr CCoding kCodings[] = {
-    {eComprRaw, ""},
-    {eComprJPEG, "DCTDecode"},
-    {eComprFlate, "FlateDecode"},
-    {eComprLZW, "LZWDecode"},
-    {eComprGroup3, "CCITTFaxDecode", 0},
-    {eComprGroup3_2D, "CCITTFaxDecode", 2},
-    {eComprGroup4, "CCITTFaxDecode", -1},
-    {eComprJBIG2, "JBIG2Decode"},
-    {eComprJPEG2000, "JPXDecode"},
+const CCoding kCodings[] = {
+    {eComprRaw},          {eComprJPEG},       {eComprFlate}, {eComprLZW},      {eComprGroup3, 0},
+    {eComprGroup3_2D, 2}, {eComprGroup4, -1}, {eComprJBIG2}, {eComprJPEG2000},
 };
 
 bool CanHold(Compression compression, CImage& image) {
@@ -126,10 +119,9 @@ bool IsWorthCompressing(BSE::IByteStream& data, std::string_view filter) {
 
 // JPEG data repeat themselves where the image is plain, and in their tables.
 void CompressAgain(CCodedImage& jpeg, std::int32_t compression) {
-    const std::string_view name = compression == eComprFlate ? "FlateDecode"
-                                  : compression == eComprLZW ? "LZWDecode"
-                                                             : "";
-    if (name.empty() || !IsWorthCompressing(*jpeg.data, name)) return;
+    if (compression != eComprFlate && compression != eComprLZW) return;
+    const std::string_view name = BSE::GetFilterName(static_cast<Compression>(compression));
+    if (!IsWorthCompressing(*jpeg.data, name)) return;
     const auto length = static_cast<std::uint64_t>(jpeg.data->GetLength());
     const BSE::CByteStreamPtr data = Compress(*jpeg.data, name, 0, length, length);
     const std::int64_t entrySize = static_cast<std::int64_t>(name.size()) + 3;

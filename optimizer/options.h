@@ -1,7 +1,7 @@
 // What a host can ask of the optimizer.
 #pragma once
 
-#include "pdf/images/compression.h"
+#include "pdf/core/compression.h"
 
 #include <cstdint>
 

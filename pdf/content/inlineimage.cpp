@@ -1,5 +1,6 @@
 #include "pdf/content/inlineimage.h"
 
+#include "base/filters/filternames.h"
 #include "base/streams/filter.h"
 #include "base/streams/window.h"
 #include "base/trace.h"
@@ -37,12 +38,6 @@ std::string_view Abbreviate(std::string_view key) {
         {"ImageMask", "IM"},         {"Interpolate", "I"}, {"Width", "W"}};
     const auto* found = std::ranges::find(keys, key, &std::pair<std::string_view, std::string_view>::first);
     return found != std::end(keys) ? found->second : key;
-}
-
-bool IsImageFilter(std::string_view name) {
-    constexpr std::string_view names[] = {"CCF",       "CCITTFaxDecode", "DCT",
-                                          "DCTDecode", "JBIG2Decode",    "JPXDecode"};
-    return std::ranges::find(names, name) != std::end(names);
 }
 
 // Up to kMostData, give or take the last step.
@@ -259,7 +254,8 @@ std::size_t CReader::ComputeSize() const {
 
 void CReader::ReadData(std::size_t plainSize) {
     const std::size_t left = m_content->GetBuffer().size() - m_begin;
-    const bool staysCoded = !m_filters.empty() && IsImageFilter(m_filters.back().name.GetName());
+    const bool staysCoded =
+        !m_filters.empty() && BSE::FindFilter(m_filters.back().name.GetName()).isForImages;
     // Few bytes can ask for a large image.
     const bool isAffordable = plainSize < m_decodingLeft;
     m_decodingLeft -= std::min(m_decodingLeft, plainSize);
@@ -283,7 +279,7 @@ bool CReader::Decode() {
         BSE::MakeObject<CDataWithoutEnd>(BSE::MakeObject<BSE::CEmbeddedStream>(m_content, m_begin, 0));
     for (std::size_t i = 0; i < m_filters.size(); ++i) {
         const std::string_view name = m_filters[i].name.GetName();
-        const bool isImageFilter = IsImageFilter(name);
+        const bool isImageFilter = BSE::FindFilter(name).isForImages;
         if (isImageFilter && i > 0) {
             KeepFiltersFrom(i);
             return true;

@@ -3,6 +3,7 @@
 #include "base/errorcodes.h"
 #include "base/filters/dct.h"
 #include "base/filters/fax.h"
+#include "base/filters/filternames.h"
 #include "base/filters/jbig2.h"
 #include "base/filters/jpx.h"
 #include "base/streams/memory.h"
@@ -37,15 +38,11 @@ BSE::CCCITTFaxParameters ReadFaxParameters(const CObjectPtr& parameters) {
     return fax;
 }
 
-bool IsImageFilter(const CObjectPtr& filter) {
-    return filter.IsName("JBIG2Decode") || filter.IsName("JPXDecode") || filter.IsName("DCTDecode");
-}
-
 bool HasImageFilter(const CObjectPtr& stream) {
     const CObjectPtr filter = stream["Filter"];
     for (int i = 0; filter.IsArray() && i < filter.GetSize(); ++i)
-        if (IsImageFilter(filter[i])) return true;
-    return IsImageFilter(filter);
+        if (BSE::FindFilter(filter[i].GetName()).isForImages) return true;
+    return BSE::FindFilter(filter.GetName()).isForImages;
 }
 
 // The image is decoded without such globals, and may well be complete: a host that only records the last code

@@ -14,26 +14,9 @@ namespace {
 // In bytes. Nobody has scanned more into one image, while a few bytes of fax data can claim terabytes.
 constexpr std::uint64_t kMostSamples = std::uint64_t{1} << 31;
 
-struct CFilterName {
-    std::string_view name;
-    std::string_view shortName;
-    Compression compression;
-};
-constexpr CFilterName kFilters[] = {
-    {"DCTDecode", "DCT", eComprJPEG},
-    {"FlateDecode", "Fl", eComprFlate},
-    {"LZWDecode", "LZW", eComprLZW},
-    {"CCITTFaxDecode", "CCF", eComprGroup4},
-    {"JBIG2Decode", "JBIG2Decode", eComprJBIG2},
-    {"JPXDecode", "JPXDecode", eComprJPEG2000},
-};
-
 Compression FindCompression(const CObjectPtr& filter, const CObjectPtr& parameters) {
-    const std::string_view name = filter.GetName();
-    const auto* found = std::ranges::find_if(
-        kFilters, [&](const CFilterName& known) { return name == known.name || name == known.shortName; });
-    if (found == std::end(kFilters)) return eComprUnknown;
-    if (found->compression != eComprGroup4 || !parameters["K"].IsInteger()) return found->compression;
+    const Compression compression = BSE::FindFilter(filter.GetName()).compression;
+    if (compression != eComprGroup4 || !parameters["K"].IsInteger()) return compression;
     // Of the numbers above 0, which all mean mixed rows, only 2 is what the optimizer writes for them.
     const std::int32_t k = parameters["K"].GetInteger();
     return k == 0 ? eComprGroup3 : k == 2 ? eComprGroup3_2D : eComprGroup4;
@@ -52,10 +35,9 @@ std::int32_t CImage::GetBitsPerComponent() {
     if (IsImageMask()) return 1;
     CompleteFromData();
     // JPEG data have one depth, and some writers don't state it.
-    const std::string_view filter = GetLastFilter();
     return CImageInfo(m_object)
         .Get("BitsPerComponent", "BPC")
-        .GetInteger(filter == "DCTDecode" || filter == "DCT" ? 8 : 1);
+        .GetInteger(BSE::FindFilter(GetLastFilter()).kind == BSE::FilterKind::Dct ? 8 : 1);
 }
 
 const CColorSpace* CImage::GetColorSpace() {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "pdf/color/colorspace.h"
-#include "pdf/images/compression.h"
+#include "pdf/core/compression.h"
 #include "pdf/images/pixelfilters.h"
 
 #include <cstdint>
