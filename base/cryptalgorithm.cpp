@@ -3,6 +3,7 @@
 #include "base/hash.h"
 #include "base/library.h"
 #include "base/trace.h"
+#include "common/bytes.h"
 #include "common/wipe.h"
 
 #include <algorithm>
@@ -33,10 +34,6 @@ std::size_t HashObjectKey(CCryptAlgorithm::Key fileKey, std::uint32_t objectNumb
 // Every byte of the padding tells its length.
 void FillPadding(unsigned char* block, std::size_t used) {
     std::memset(block + used, static_cast<int>(kAESBlockSize - used), kAESBlockSize - used);
-}
-
-const unsigned char* ToBytes(std::string_view text) {
-    return reinterpret_cast<const unsigned char*>(text.data());
 }
 
 } // namespace
@@ -178,7 +175,7 @@ std::string EncryptBytes(CCryptAlgorithm& algorithm, std::string_view plain) {
         FillPadding(to + whole, plain.size() - whole);
         algorithm.Encrypt(to, to, whole + block);
     } else {
-        algorithm.Encrypt(ToBytes(plain), to, plain.size());
+        algorithm.Encrypt(common::ToBytes(plain).data(), to, plain.size());
     }
     return stored;
 }
@@ -187,13 +184,13 @@ std::string DecryptBytes(CCryptAlgorithm& algorithm, std::string_view stored) {
     const std::size_t block = algorithm.GetBlockSize();
     if (block > 0) {
         if (stored.size() < 2 * block) return {};
-        algorithm.SetIV(ToBytes(stored));
+        algorithm.SetIV(common::ToBytes(stored).data());
         stored.remove_prefix(block);
         stored = stored.substr(0, stored.size() / block * block);
     }
     std::string plain(stored.size(), '\0');
     auto* to = reinterpret_cast<unsigned char*>(plain.data());
-    algorithm.Decrypt(ToBytes(stored), to, stored.size());
+    algorithm.Decrypt(common::ToBytes(stored).data(), to, stored.size());
     if (block == 0) return plain;
     const std::size_t padding = to[plain.size() - 1];
     if (padding > block)

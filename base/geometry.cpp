@@ -12,6 +12,10 @@ void CPoint::Transform(const CTransformMatrix& matrix) {
     matrix.TransformPoint(x, y);
 }
 
+double GetDistance(CPoint a, CPoint b) {
+    return std::hypot(b.x - a.x, b.y - a.y);
+}
+
 void CRect::Normalize() {
     if (x1 > x2) std::swap(x1, x2);
     if (y1 > y2) std::swap(y1, y2);

@@ -15,6 +15,8 @@ public:
     bool operator==(const CPoint&) const = default;
 };
 
+[[nodiscard]] double GetDistance(CPoint a, CPoint b);
+
 // (x1, y1) is the lower left corner once it is normalised.
 class CRect {
 public:

@@ -5,6 +5,7 @@
 #include "base/hash.h"
 #include "base/library.h"
 #include "common/byteorder.h"
+#include "common/bytes.h"
 #include "common/utf.h"
 #include "common/wipe.h"
 
@@ -29,10 +30,6 @@ constexpr std::size_t kLongestPassword = 127;
 constexpr std::string_view kPadding("\x28\xBF\x4E\x5E\x4E\x75\x8A\x41\x64\x00\x4E\x56\xFF\xFA\x01\x08"
                                     "\x2E\x2E\x00\xB6\xD0\x68\x3E\x80\x2F\x0C\xA9\xFE\x64\x53\x69\x7A",
                                     kValueLength);
-
-const unsigned char* ToBytes(std::string_view text) {
-    return reinterpret_cast<const unsigned char*>(text.data());
-}
 
 std::string_view ToText(const unsigned char* bytes, std::size_t count) {
     return {reinterpret_cast<const char*>(bytes), count};
@@ -152,7 +149,7 @@ Digest Hash(std::int32_t revision, std::string_view password, std::string_view s
     input.reserve(password.size() + salt.size() + userValue.size());
     input.append(password).append(salt).append(userValue);
     Digest digest;
-    SHA256(ToBytes(input), input.size(), digest.data());
+    SHA256(common::ToBytes(input).data(), input.size(), digest.data());
     if (revision >= 6) HardenHash(password, userValue, digest.data());
     common::Wipe(input);
     return digest;
@@ -164,19 +161,20 @@ bool TryHashedPassword(const PasswordProtection& protection, std::string_view pa
                        FileKey& key) {
     const std::string_view salts = value.substr(sizeof(Digest));
     const Digest hash = Hash(protection.revision, password, salts.substr(0, kSaltLength), userValue);
-    if (!std::ranges::equal(hash, std::span(ToBytes(value), hash.size()))) return false;
+    if (!std::ranges::equal(hash, std::span(common::ToBytes(value).data(), hash.size()))) return false;
 
     Digest wrappingKey =
         Hash(protection.revision, password, salts.substr(kSaltLength, kSaltLength), userValue);
     CAESV3CryptAlgorithm cipher;
     cipher.SetDecryptKey(wrappingKey);
-    cipher.Decrypt(ToBytes(encryptedKey), key.data(), key.size());
+    cipher.Decrypt(common::ToBytes(encryptedKey).data(), key.data(), key.size());
     common::Wipe(wrappingKey.data(), wrappingKey.size());
 
     std::array<unsigned char, kAESBlockSize> permissions;
     if (protection.permissionsValue.size() < permissions.size()) return false;
     cipher.SetDecryptKey(key);
-    cipher.Decrypt(ToBytes(protection.permissionsValue), permissions.data(), permissions.size());
+    cipher.Decrypt(common::ToBytes(protection.permissionsValue).data(), permissions.data(),
+                   permissions.size());
     return ToText(permissions.data() + 9, 3) == "adb";
 }
 

@@ -3,6 +3,7 @@
 #include "base/filters/filternames.h"
 #include "base/filters/flate.h"
 #include "base/streams/memory.h"
+#include "common/bytes.h"
 
 #include <algorithm>
 #include <new>
@@ -12,10 +13,6 @@ namespace {
 
 // Nobody needs more than two or three. Each takes memory, and stack while it is read.
 constexpr std::size_t kMostFilters = 32;
-
-std::span<const unsigned char> ToBytes(std::string_view text) {
-    return {reinterpret_cast<const unsigned char*>(text.data()), text.size()};
-}
 
 // Null for an unknown filter.
 BSE::CByteStreamPtr AddFilter(BSE::CByteStreamPtr source, const PDValue& filter, const PDValue& parameters,
@@ -33,7 +30,7 @@ BSE::CByteStreamPtr AddFilter(BSE::CByteStreamPtr source, const PDValue& filter,
 
 std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string_view data, std::size_t limit,
                                           const PDResolver& resolve) {
-    BSE::CByteStreamPtr stream = BSE::MakeObject<BSE::CMemoryStream>(ToBytes(data));
+    BSE::CByteStreamPtr stream = BSE::MakeObject<BSE::CMemoryStream>(common::ToBytes(data));
     const PDValue& filter = resolve(dictionary["Filter"]);
     const PDValue& parameters = resolve(dictionary["DecodeParms"]);
     const bool isList = filter.GetType() == PDType::Array;
@@ -62,7 +59,8 @@ std::string PDEncodeFlate(std::string_view data) {
     const auto encoder =
         BSE::MakeObject<BSE::CFlateEncodeFilter>(encoded, nullptr, BSE::FlateFormat::Zlib, data.size());
     // Nothing else can fail here.
-    if (!encoder->WriteAll(ToBytes(data).data(), data.size()) || !encoder->Finish()) throw std::bad_alloc();
+    if (!encoder->WriteAll(common::ToBytes(data).data(), data.size()) || !encoder->Finish())
+        throw std::bad_alloc();
     const auto& bytes = encoded->GetBuffer();
     return std::string(bytes.begin(), bytes.end());
 }

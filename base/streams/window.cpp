@@ -1,6 +1,7 @@
 #include "base/streams/window.h"
 
 #include "base/trace.h"
+#include "common/bytes.h"
 #include "common/checked.h"
 
 #include <algorithm>
@@ -53,8 +54,7 @@ std::uint64_t CEmbeddedStream::Write(const unsigned char* from, std::uint64_t co
 
 CCompoundStream::CCompoundStream(std::string_view separator) {
     if (separator.empty()) return;
-    m_separator = new CMemoryStream(
-        std::span(reinterpret_cast<const unsigned char*>(separator.data()), separator.size()));
+    m_separator = new CMemoryStream(common::ToBytes(separator));
 }
 
 bool CCompoundStream::Add(CByteStreamPtr part, int index) {

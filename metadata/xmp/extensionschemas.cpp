@@ -15,16 +15,12 @@ CNode* FindField(const CStructure& structure, std::string_view name) {
     return nullptr;
 }
 
-std::string TextOf(const CNode* node) {
-    return std::string(node ? node->GetValue().value_or("") : "");
-}
-
 std::string GetText(const CStructure& structure, std::string_view name) {
-    return TextOf(FindField(structure, name));
+    return GetText(FindField(structure, name));
 }
 
 std::string GetQualifierText(const CNode* node, std::string_view name) {
-    return TextOf(node ? node->GetQualifier(Ns::schemaQualifier, name) : nullptr);
+    return GetText(node ? node->GetQualifier(Ns::schemaQualifier, name) : nullptr);
 }
 
 // What a description names may become the name of an element or a prefix when metadata are repaired, and must
@@ -78,7 +74,7 @@ private:
 
     static void ReadPrefix(const CStructure& from, std::string& prefix, bool& isRequired) {
         const CNode* node = FindField(from, "prefix");
-        prefix = TextOf(node);
+        prefix = GetText(node);
         if (!IsXmlName(prefix) || prefix.starts_with("xml")) prefix.clear();
         isRequired = GetQualifierText(node, "required") == "True";
     }
@@ -87,7 +83,7 @@ private:
     static CTypePtr ReadValueType(const CStructure& from) {
         const CNode* node = FindField(from, "valueType");
         std::string text = GetQualifierText(node, "validateAs");
-        if (text.empty()) text = TextOf(node);
+        if (text.empty()) text = GetText(node);
         return text.empty() ? nullptr : ParseValueType(text);
     }
 

@@ -157,4 +157,8 @@ std::unique_ptr<CStructure> CMeta::NewStructure() {
     return std::make_unique<CStructure>(*this);
 }
 
+std::string GetText(const CNode* node) {
+    return std::string(node ? node->GetValue().value_or("") : "");
+}
+
 } // namespace XMP

@@ -196,4 +196,7 @@ private:
     BSE::IErrorContext* m_context;
 };
 
+// Of a literal; empty for any other node, and for null.
+[[nodiscard]] std::string GetText(const CNode* node);
+
 } // namespace XMP

@@ -2,6 +2,7 @@
 
 #include "base/streams/memory.h"
 #include "base/unicode.h"
+#include "common/bytes.h"
 #include "fonts/programs/standardfonts.h"
 #include "pdf/annotations/fieldtext.h"
 #include "pdf/content/contentparser.h"
@@ -13,8 +14,7 @@ namespace PDF {
 namespace {
 
 BSE::CByteStreamPtr MakeStream(std::string_view text) {
-    return BSE::MakeObject<BSE::CMemoryStream>(
-        std::span(reinterpret_cast<const unsigned char*>(text.data()), text.size()));
+    return BSE::MakeObject<BSE::CMemoryStream>(common::ToBytes(text));
 }
 
 // What the operators say in the end.

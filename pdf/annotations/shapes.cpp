@@ -33,10 +33,6 @@ void DrawPolygon(CAPGenerator& content, const std::vector<CPoint>& points) {
     for (std::size_t i = 1; i < points.size(); ++i) content.LineTo(points[i].x, points[i].y);
 }
 
-double GetDistance(CPoint a, CPoint b) {
-    return std::hypot(b.x - a.x, b.y - a.y);
-}
-
 // Pens report more points than their line needs.
 std::vector<CPoint> ThinOut(const std::vector<CPoint>& stroke) {
     constexpr double kLeastDistance = 3;

@@ -15,10 +15,6 @@ CPoint GetPointBetween(CPoint from, CPoint to, double share) {
     return {from.x + (to.x - from.x) * share, from.y + (to.y - from.y) * share};
 }
 
-double GetDistance(CPoint a, CPoint b) {
-    return std::hypot(b.x - a.x, b.y - a.y);
-}
-
 double GetTextHeight(const CQuadrilateral& text) {
     return GetDistance(text[eUpperLeft], text[eLowerLeft]);
 }

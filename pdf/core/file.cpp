@@ -3,6 +3,7 @@
 #include "base/errorcodes.h"
 #include "base/library.h"
 #include "base/trace.h"
+#include "common/bytes.h"
 #include "linearizer/security.h"
 #include "pdf/core/error.h"
 #include "pdf/core/fileparts.h"
@@ -147,7 +148,7 @@ CIndirectPtr CFile::NewStream(std::span<const unsigned char> data) {
 }
 
 CIndirectPtr CFile::NewStream(std::string_view text) {
-    return NewStream(std::span(reinterpret_cast<const unsigned char*>(text.data()), text.size()));
+    return NewStream(common::ToBytes(text));
 }
 
 CObjectPtr CFile::GetObject(std::uint32_t number, std::uint32_t generation) {

@@ -1,6 +1,7 @@
 #include "pdf/core/recovery.h"
 
 #include "base/streams/memory.h"
+#include "common/bytes.h"
 #include "common/characters.h"
 #include "pdf/core/scanner.h"
 
@@ -38,8 +39,7 @@ struct CStreamFacts {
 
 // `text` begins with the dictionary of a stream; the keyword that ends it stands at `keyword`.
 CStreamFacts ReadStreamFacts(std::string_view text, std::size_t keyword) {
-    const auto memory = BSE::MakeObject<BSE::CMemoryStream>(
-        std::span(reinterpret_cast<const unsigned char*>(text.data()), text.size()));
+    const auto memory = BSE::MakeObject<BSE::CMemoryStream>(common::ToBytes(text));
     CScanner scanner(BSE::MakeObject<BSE::CMemoryInputStream>(memory), nullptr, CVersion());
     CStreamFacts facts;
     int depth = 0;

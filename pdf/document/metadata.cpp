@@ -4,6 +4,7 @@
 #include "base/product.h"
 #include "base/streams/memory.h"
 #include "base/unicode.h"
+#include "common/bytes.h"
 #include "metadata/xmp/copier.h"
 #include "metadata/xmp/extensionschemas.h"
 #include "metadata/xmp/namespaces.h"
@@ -49,14 +50,10 @@ const Entry* FindEntry(std::string_view key) {
     return entry == std::end(kEntries) ? nullptr : entry;
 }
 
-std::string TextOf(const XMP::CNode* node) {
-    return std::string(node ? node->GetValue().value_or("") : "");
-}
-
 // Readers look for a text in the default language. Where there is none, the first one becomes it.
 std::string GetDefaultText(XMP::CArray& languages, const Entry& entry) {
-    if (const XMP::CLiteral* text = languages.FindLanguage("x-default")) return TextOf(text);
-    const std::string text = TextOf(languages.GetAt(0));
+    if (const XMP::CLiteral* text = languages.FindLanguage("x-default")) return GetText(text);
+    const std::string text = GetText(languages.GetAt(0));
     if (text.empty()) return {};
     XMP::CMeta& meta = languages.GetMeta();
     auto completed = meta.NewArray(XMP::ArrayKind::Alt);
@@ -70,7 +67,7 @@ std::string GetDefaultText(XMP::CArray& languages, const Entry& entry) {
 std::string GetText(XMP::CMeta& xmp, const Entry& entry) {
     XMP::CNode* node = xmp.GetProperty(entry.ns, entry.name);
     if (!node) return {};
-    if (entry.kind == Kind::Text) return TextOf(node);
+    if (entry.kind == Kind::Text) return GetText(node);
     if (entry.kind == Kind::Date) {
         auto date = node->GetDate();
         if (!date) return {};
@@ -83,7 +80,7 @@ std::string GetText(XMP::CMeta& xmp, const Entry& entry) {
     }
     auto* array = dynamic_cast<XMP::CArray*>(node);
     if (!array) return {};
-    return entry.kind == Kind::Languages ? GetDefaultText(*array, entry) : TextOf(array->GetAt(0));
+    return entry.kind == Kind::Languages ? GetDefaultText(*array, entry) : GetText(array->GetAt(0));
 }
 
 // Dictionaries have dates in the form of XML as well: in PDF's form these would end after the year.
@@ -138,7 +135,7 @@ std::vector<std::string_view> SplitKeywords(std::string_view text) {
 }
 
 void SetSubjects(XMP::CMeta& xmp) {
-    const std::string keywords = TextOf(xmp.GetProperty(Ns::pdf, "Keywords"));
+    const std::string keywords = GetText(xmp.GetProperty(Ns::pdf, "Keywords"));
     auto subjects = xmp.NewArray(XMP::ArrayKind::Bag);
     for (const std::string_view keyword : SplitKeywords(keywords)) subjects->Append(xmp.NewLiteral(keyword));
     xmp.RemoveProperty(Ns::dc, "subject");
@@ -151,7 +148,7 @@ void JoinCreators(XMP::CMeta& xmp) {
     if (!creators || creators->GetCount() < 2) return;
     std::string names;
     for (const XMP::CNodePtr& creator : creators->GetItems())
-        names += (names.empty() ? "" : ", ") + TextOf(creator.get());
+        names += (names.empty() ? "" : ", ") + GetText(creator.get());
     xmp.SetTextSeq(Ns::dc, "creator", names);
 }
 
@@ -195,8 +192,8 @@ CObjectPtr CMetadata::GetInfoDictionary(bool create) {
 CVersion CMetadata::GetIdentification() const {
     CVersion version;
     if (!m_xmp) return version;
-    const std::string part = TextOf(m_xmp->GetProperty(Ns::pdfaid, "part"));
-    const std::string conformance = TextOf(m_xmp->GetProperty(Ns::pdfaid, "conformance"));
+    const std::string part = GetText(m_xmp->GetProperty(Ns::pdfaid, "part"));
+    const std::string conformance = GetText(m_xmp->GetProperty(Ns::pdfaid, "conformance"));
     for (const auto& [name, level] :
          {std::pair("A", CVersion::Conformance::A), std::pair("B", CVersion::Conformance::B),
           std::pair("U", CVersion::Conformance::U)})
@@ -333,7 +330,7 @@ void CMetadata::Identify() {
 CObjectPtr CMetadata::StoreXMP() const {
     if (!m_xmp) return {};
     const std::string packet = XMP::WritePacket(*m_xmp);
-    const auto bytes = std::span(reinterpret_cast<const unsigned char*>(packet.data()), packet.size());
+    const auto bytes = common::ToBytes(packet);
     const CIndirectPtr object = m_file.NewObject();
     object.AddEntry("Type", Make<CNameObject>("Metadata"));
     object.AddEntry("Subtype", Make<CNameObject>("XML"));
