@@ -45,7 +45,7 @@ struct CJPXParameters {
     std::array<std::int32_t, 6> LabRange = {0, 100, -100, 100, -100, 100}; // L, a, b, each from and to
     std::uint32_t Quality = 100;                                           // below 100 lossy
     bool IsPlainJP2 = false; // for the encoder: JP2 in place of JPX, for more readers and fewer colour spaces
-    bool HasOpacity = false;                                               // found by the decoder
+    bool HasOpacity = false; // found by the decoder
     bool IsOpacityPremultiplied = false;
     std::uint32_t Checks = 0; // of JPXCheck
 };

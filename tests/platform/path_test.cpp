@@ -28,8 +28,8 @@ TEST(Path, AnyFileNameSurvives) {
 TEST(Path, AbsolutePaths) {
     const std::u16string here = PathText(std::filesystem::current_path().native());
     const std::pair<std::u16string, std::u16string> cases[] = {
-        {u"", u""},        {u"/", u"/"},         {u"//a//b/", u"/a/b"}, {u"/a/./link/../c", u"/a/link/../c"},
-        {u"x", here + u"/x"}, {u".", here},          {u"/a\\b", u"/a\\b"},
+        {u"", u""},           {u"/", u"/"}, {u"//a//b/", u"/a/b"}, {u"/a/./link/../c", u"/a/link/../c"},
+        {u"x", here + u"/x"}, {u".", here}, {u"/a\\b", u"/a\\b"},
     };
     for (const auto& [path, expected] : cases) EXPECT_EQ(AbsolutePath(path), expected) << PathBytes(path);
 }
