@@ -256,7 +256,7 @@ NATIVE(void, setProfile)(JNIEnv* env, jobject object, jint profile) {
     KalvexSetProfile(GetHandle(env, object), profile);
 }
 
-// The class has always spelled this one so.
+// Spelled so in the class, which programs are compiled against.
 #define Java_com_quandrel_zubo_Kalvex_getRemoveRedundantObjects                                              \
     Java_com_quandrel_zubo_Kalvex_getRemoveReduntantObjects
 

@@ -57,7 +57,8 @@ struct CAnalyzed {
         COptions options;
         options.strip = strip;
         const CAnalysisPurpose purpose(options);
-        results = CAnalysisPass(document, purpose, CRedundantObjectOptimizer(), nullptr).Run();
+        CRedundantObjectOptimizer none;
+        results = CAnalysisPass(document, purpose, none, nullptr).Run();
     }
     // As "columns rows resolution", with "copied" behind it.
     std::string DescribeImage() {

@@ -40,7 +40,8 @@ TEST(Lists, DescribeFontsAndImages) {
     CDocument document;
     ASSERT_TRUE(document.Open(MakeMemory(kDocument)));
     const CAnalysisPurpose purpose{COptions()};
-    const CAnalysis analysis = CAnalysisPass(document, purpose, CRedundantObjectOptimizer(), nullptr).Run();
+    CRedundantObjectOptimizer none;
+    const CAnalysis analysis = CAnalysisPass(document, purpose, none, nullptr).Run();
 
     const auto fonts = BSE::MakeObject<BSE::CMemoryStream>();
     const auto images = BSE::MakeObject<BSE::CMemoryStream>();
