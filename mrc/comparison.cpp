@@ -14,12 +14,13 @@
 namespace TIFF {
 namespace {
 
-constexpr int kTolerance = 48;     // between a drawn sample and those around it on the page
-constexpr int kLostTolerance = 72; // between one of the page and those drawn around it
+constexpr int kTolerance = 48;      // between a drawn sample and those around it on the page
+constexpr int kLostTolerance = 72;  // between one of the page and those drawn around it
+constexpr std::uint32_t kBlur = 4;  // pixels, as far as layers blur the edges of what is no letter
+constexpr std::uint32_t kReach = 2; // pixels around each that may look like it instead
 constexpr std::uint32_t kTileSize = 64;
 // Pixels of a tile. Next to a damaged one, a few are enough.
 constexpr int kMostChanged = kTileSize * kTileSize / 32, kMostChangedBeside = kTileSize * kTileSize / 400;
-constexpr double kMostDamage = 1.0 / 3; // of the page
 
 std::size_t CountTiles(std::uint32_t pixels) {
     return (std::size_t{pixels} + kTileSize - 1) / kTileSize;
@@ -86,31 +87,34 @@ private:
     std::vector<unsigned char> m_mask; // a row of it
 };
 
-// Three rows of a page, one below the other. Their first and last pixels stand there twice, so that each
+// Some rows of a page, one below the other. Their first and last pixels stand there more often, so that each
 // pixel has others around it, and there is room for whole tiles.
 template <std::size_t samples>
 class CRows {
 public:
     explicit CRows(std::size_t width) : m_size(width * samples) {
-        for (std::vector<unsigned char>& row : m_rows) row.resize(m_size + 2 * kTileSize * samples);
+        for (std::vector<unsigned char>& row : m_rows)
+            row.resize(m_size + (2 * kReach + kTileSize) * samples);
     }
     // Moves on to the next row, which `draw` puts where it is told.
     template <typename Draw>
     void Add(const Draw& draw) {
         std::rotate(m_rows.begin(), m_rows.begin() + 1, m_rows.end());
         unsigned char* const row = m_rows.back().data();
-        draw(row + samples);
-        std::copy_n(row + samples, samples, row);
-        std::copy_n(row + m_size, samples, row + m_size + samples);
+        unsigned char* const first = row + kReach * samples;
+        draw(first);
+        for (std::size_t i = 0; i < kReach * samples; ++i) {
+            row[i] = first[i % samples];
+            first[m_size + i] = first[m_size - samples + i % samples];
+        }
     }
-    // Each begins with the pixel before the first one.
-    [[nodiscard]] const unsigned char* GetAbove() const { return m_rows[0].data(); }
-    [[nodiscard]] const unsigned char* GetMiddle() const { return m_rows[1].data(); }
-    [[nodiscard]] const unsigned char* GetBelow() const { return m_rows[2].data(); }
+    // Each begins with the pixels before the first one.
+    [[nodiscard]] const auto& Get() const { return m_rows; }
+    [[nodiscard]] const unsigned char* GetMiddle() const { return &m_rows[kReach][kReach * samples]; }
 
 private:
     std::size_t m_size;
-    std::array<std::vector<unsigned char>, 3> m_rows;
+    std::array<std::vector<unsigned char>, 2 * kReach + 1> m_rows;
 };
 
 // By value, so that loops become vector code.
@@ -139,47 +143,76 @@ template <std::size_t samples>
 class CSurroundings {
 public:
     CSurroundings(const CRows<samples>& page, std::size_t start) {
-        const unsigned char* const above = page.GetAbove() + start;
-        const unsigned char* const middle = page.GetMiddle() + start;
-        const unsigned char* const below = page.GetBelow() + start;
-        for (std::size_t i = 0; i < m_darkest.size(); ++i) {
-            m_darkest[i] = GetLower(GetLower(above[i], middle[i]), below[i]);
-            m_lightest[i] = GetHigher(GetHigher(above[i], middle[i]), below[i]);
+        std::array<unsigned char, (kTileSize + 2 * kReach) * samples> darkest, lightest{};
+        darkest.fill(255);
+        for (const std::vector<unsigned char>& row : page.Get()) {
+            const unsigned char* const pixels = &row[start];
+            for (std::size_t i = 0; i < darkest.size(); ++i) {
+                darkest[i] = GetLower(darkest[i], pixels[i]);
+                lightest[i] = GetHigher(lightest[i], pixels[i]);
+            }
         }
+        m_darkest.fill(255);
+        for (std::size_t step = 0; step <= 2 * kReach * samples; step += samples)
+            for (std::size_t i = 0; i < m_darkest.size(); ++i) {
+                m_darkest[i] = GetLower(m_darkest[i], darkest[i + step]);
+                m_lightest[i] = GetHigher(m_lightest[i], lightest[i + step]);
+            }
     }
     // How far a sample is from everything around it.
     [[nodiscard]] unsigned char GetDistance(unsigned char sample, std::size_t i) const {
-        const std::size_t next = i + samples, last = next + samples;
-        return GetExcess(GetLower(GetLower(m_darkest[i], m_darkest[next]), m_darkest[last]), sample) |
-               GetExcess(sample, GetHigher(GetHigher(m_lightest[i], m_lightest[next]), m_lightest[last]));
+        return GetExcess(m_darkest[i], sample) | GetExcess(sample, m_lightest[i]);
     }
 
 private:
-    // Of the three rows, with a pixel more on each side, in whole vectors.
-    std::array<unsigned char, ((kTileSize + 2) * samples + 15) / 16 * 16> m_darkest, m_lightest;
+    std::array<unsigned char, kTileSize * samples> m_darkest, m_lightest{};
 };
+
+// Whether a pixel's colour lies between those that the page has as near as coarse layers mix them.
+template <std::size_t samples>
+bool IsMixed(const COCRImage& page, std::uint32_t x, std::uint32_t y, const unsigned char* color) {
+    std::array<unsigned char, samples> darkest, lightest{};
+    darkest.fill(255);
+    const std::uint32_t left = std::max(x, kBlur) - kBlur, right = std::min(x + kBlur + 1, page.width);
+    for (std::uint32_t row = std::max(y, kBlur) - kBlur; row < std::min(y + kBlur + 1, page.height); ++row) {
+        const unsigned char* const pixels = page.GetRow(row);
+        for (std::size_t i = left * samples; i < right * samples; i += samples)
+            for (std::size_t k = 0; k < samples; ++k) {
+                darkest[k] = GetLower(darkest[k], pixels[i + k]);
+                lightest[k] = GetHigher(lightest[k], pixels[i + k]);
+            }
+    }
+    for (std::size_t k = 0; k < samples; ++k)
+        if ((GetExcess(darkest[k], color[k]) | GetExcess(color[k], lightest[k])) > kTolerance) return false;
+    return true;
+}
 
 // Pixels of a tile's row that come near nothing around them on the other page.
 template <std::size_t samples>
-int CountStrange(const CRows<samples>& page, const CRows<samples>& drawn, std::size_t left,
-                 std::size_t width) {
+int CountStrange(const COCRImage& page, std::uint32_t y, const CRows<samples>& rows,
+                 const CRows<samples>& drawn, std::size_t left, std::size_t width) {
     const std::size_t start = left * samples;
-    const unsigned char* const before = page.GetMiddle() + start + samples;
-    const unsigned char* const after = drawn.GetMiddle() + start + samples;
+    const unsigned char* const before = rows.GetMiddle() + start;
+    const unsigned char* const after = drawn.GetMiddle() + start;
     if (AreAlike<samples>(before, after)) return 0;
 
-    const CSurroundings<samples> aroundBefore(page, start), aroundAfter(drawn, start);
-    std::array<unsigned char, kTileSize * samples> strange;
+    const CSurroundings<samples> aroundBefore(rows, start), aroundAfter(drawn, start);
+    std::array<unsigned char, kTileSize * samples> strange, lost;
     unsigned char any = 0;
     for (std::size_t i = 0; i < strange.size(); ++i) {
-        strange[i] = GetExcess(aroundBefore.GetDistance(after[i], i), kTolerance) |
-                     GetExcess(aroundAfter.GetDistance(before[i], i), kLostTolerance);
-        any |= strange[i];
+        strange[i] = GetExcess(aroundBefore.GetDistance(after[i], i), kTolerance);
+        lost[i] = GetExcess(aroundAfter.GetDistance(before[i], i), kLostTolerance);
+        any |= strange[i] | lost[i];
     }
     if (any == 0) return 0;
+    const auto isSet = [](unsigned char is) { return is != 0; };
     int count = 0;
-    for (std::size_t i = 0; i < width * samples; i += samples)
-        count += std::any_of(&strange[i], &strange[i] + samples, [](unsigned char is) { return is != 0; });
+    for (std::size_t x = 0; x < width; ++x) {
+        const std::size_t i = x * samples;
+        count += std::any_of(&lost[i], &lost[i] + samples, isSet) ||
+                 (std::any_of(&strange[i], &strange[i] + samples, isSet) &&
+                  !IsMixed<samples>(page, static_cast<std::uint32_t>(left + x), y, &after[i]));
+    }
     return count;
 }
 
@@ -195,14 +228,17 @@ CByteImage CountChanges(const COCRImage& page, const CPageLayers& layers) {
         before.Add([&](unsigned char* row) { std::copy_n(page.GetRow(y), page.GetRowSize(), row); });
         after.Add([&](unsigned char* row) { drawnPage.Draw(y, row); });
     };
+    for (std::uint32_t i = 0; i <= kReach; ++i)
+        read(0); // the first and the last row stand there more often, too
+    for (std::uint32_t y = 1; y < kReach; ++y) read(std::min(y, page.height - 1));
     for (std::uint32_t y = 0; y < page.height; ++y) {
-        if (y == 0) read(0), read(0); // the first and the last row stand there twice, too
-        read(std::min(y + 1, page.height - 1));
+        read(std::min(y + kReach, page.height - 1));
         std::size_t left = 0;
         for (std::uint8_t& count : changes.GetRow(static_cast<int>(y / kTileSize))) {
             const std::size_t width = std::min<std::size_t>(kTileSize, page.width - left);
             if (count <= kMostChanged)
-                count = static_cast<std::uint8_t>(count + CountStrange(before, after, left, width));
+                count = static_cast<std::uint8_t>(count +
+                                                  CountStrange<samples>(page, y, before, after, left, width));
             left += kTileSize;
         }
     }
@@ -235,14 +271,11 @@ std::vector<CRegion> FindDamage(const COCRImage& page, const CPageLayers& layers
     const auto width = static_cast<std::int32_t>(page.width), height = static_cast<std::int32_t>(page.height);
     std::vector<CRegion> regions = ExtractRegions(
         MarkDamage(page.bitsPerPixel == 24 ? CountChanges<3>(page, layers) : CountChanges<1>(page, layers)));
-    double area = 0;
     for (CRegion& region : regions) {
         const auto size = static_cast<std::int32_t>(kTileSize);
         region = {region.left * size, region.top * size, std::min(region.right * size, width),
                   std::min(region.bottom * size, height)};
-        area += double{1} * region.GetWidth() * region.GetHeight();
     }
-    if (area > kMostDamage * width * height) return {{0, 0, width, height}};
     return regions;
 }
 

@@ -14,7 +14,9 @@
 #include "pdf/core/values.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <cstdlib>
 #include <initializer_list>
 #include <limits>
 #include <utility>
@@ -34,6 +36,7 @@ constexpr double kLargestDistortion = 0.005;
 // At lower ones JPEG, where it stands in for JPEG 2000, tints the paper.
 constexpr std::int32_t kLeastSubstituteQuality = 50;
 
+constexpr std::int32_t kTintQuality = 40; // of layers with more than paper and ink
 constexpr std::uint64_t kNoLimit = std::numeric_limits<std::uint64_t>::max();
 constexpr std::uint64_t kObjectSize = 200; // what an image costs besides its data
 
@@ -123,13 +126,62 @@ std::optional<CImageLayers> CodeWhole(TIFF::COCRImage& page, CLayerCoder& coder,
     return CImageLayers{std::move(*whole), {}, {}, {}};
 }
 
-// Foreground and background alone.
+// What readers will see of a layer. Nothing when it can't be read.
+std::optional<TIFF::COCRImage> ReadColors(const CLayer& layer) {
+    return TIFF::ReadRaster(*CTiffDocument(layer.image, nullptr).GetPage(1));
+}
+
+// Samples, side by side or one below the other, that have all become lighter or all darker.
+struct CRun {
+    int length = 0; // below 0 for darker ones
+
+    // Whether so many make a blotch.
+    bool Add(int change) {
+        constexpr int tolerance = 5, leastLength = 8;
+        const int sign = change > tolerance ? 1 : change < -tolerance ? -1 : 0;
+        length = length * sign > 0 ? length + sign : sign;
+        return std::abs(length) >= leastLength;
+    }
+};
+
+// Whether coding has left hardly any blotches on a layer.
+bool IsEven(const TIFF::COCRImage& colors, const TIFF::COCRImage& seen) {
+    constexpr std::size_t share = 200; // of the samples
+    const std::size_t size = colors.GetRowSize(), samples = colors.bitsPerPixel / 8;
+    if (seen.pixels.size() != colors.pixels.size()) return false;
+    std::size_t blotches = 0;
+    std::vector<CRun> columns(size);
+    for (std::size_t y = 0; y < colors.height; ++y) {
+        std::array<CRun, 3> row;
+        for (std::size_t x = 0; x < size; ++x) {
+            const int change = seen.GetRow(y)[x] - colors.GetRow(y)[x];
+            blotches += row[x % samples].Add(change) ? 1 : 0;
+            blotches += columns[x].Add(change) ? 1 : 0;
+        }
+    }
+    return blotches * share <= colors.pixels.size();
+}
+
+// Foreground and background alone. The page gets the colours that readers will see.
 std::optional<CImageLayers> CodeColors(TIFF::CPageLayers& page, CLayerCoder& coder, const COptions& options) {
-    auto background = coder.CodeColors(page.background, options.mrcLayerCompression, options.mrcLayerQuality);
-    if (!background) return Fail("MRC: failed to create XObject for background layer.");
-    auto foreground =
-        coder.CodeForeground(page.foreground, options.mrcLayerCompression, options.mrcLayerQuality);
-    if (!foreground) return Fail("MRC: failed to create XObject for foreground layer.");
+    std::int32_t quality = options.mrcLayerQuality;
+    const auto codeBackground = [&](TIFF::COCRImage colors) {
+        return coder.CodeColors(colors, options.mrcLayerCompression, quality);
+    };
+    auto background = codeBackground(page.background);
+    auto colors = background ? ReadColors(*background) : std::nullopt;
+    // What is good enough for paper makes blotches of tables and other tinted fields.
+    if (colors && quality < kTintQuality && !IsEven(page.background, *colors)) {
+        quality = kTintQuality;
+        background = codeBackground(page.background);
+        colors = background ? ReadColors(*background) : std::nullopt;
+    }
+    if (!colors) return Fail("MRC: failed to create XObject for background layer.");
+    page.background = std::move(*colors);
+    auto foreground = coder.CodeForeground(page.foreground, options.mrcLayerCompression, quality);
+    colors = foreground ? ReadColors(*foreground) : std::nullopt;
+    if (!colors) return Fail("MRC: failed to create XObject for foreground layer.");
+    page.foreground = std::move(*colors);
     return CImageLayers{std::move(*foreground), {}, std::move(background), {}};
 }
 
@@ -151,17 +203,6 @@ std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::COCRIm
         layers.pictures.push_back({std::move(*layer), GetArea(place, page.width, page.height)});
     }
     return layers;
-}
-
-// With the colours as readers will see them. Nothing when these can't be read.
-std::optional<std::vector<TIFF::CRegion>> FindDamage(const TIFF::COCRImage& page, TIFF::CPageLayers& split,
-                                                     const CImageLayers& coded) {
-    auto foreground = TIFF::ReadRaster(*CTiffDocument(coded.foreground.image, nullptr).GetPage(1));
-    auto background = TIFF::ReadRaster(*CTiffDocument(coded.background->image, nullptr).GetPage(1));
-    if (!foreground || !background) return std::nullopt;
-    split.foreground = std::move(*foreground);
-    split.background = std::move(*background);
-    return TIFF::FindDamage(page, split);
 }
 
 } // namespace
@@ -229,9 +270,8 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     std::optional<CImageLayers> layers = CodeColors(split, coder, options);
     if (!layers) return std::nullopt;
     if (options.mrcRecognizePictures) {
-        const auto damage = FindDamage(fine, split, *layers);
-        if (!damage) return Fail("MRC failed.");
-        engine.AddPictures(*damage); // they look right as pictures, which hide what the layers have there
+        // They look right as pictures, which hide what the layers have there.
+        engine.AddPictures(TIFF::FindDamage(fine, split));
         if (TIFF::IsMostlyPicture(pictures, fine)) return CodeWhole(*page, coder, options);
     }
     return AddMaskAndPictures(std::move(*layers), *engine.GetMask(), *page, pictures, coder, options);

@@ -18,24 +18,32 @@ constexpr int kVarianceUnit = kBlockPixels * kBlockPixels; // keeps variances wh
 constexpr int kMostNeededVariance = 200 * kVarianceUnit, kLeastNeededVariance = 40 * kVarianceUnit;
 constexpr int kNoiseFactor = 5;
 
-int ComputeVariance(const CBlockValues& values) {
+struct CVariance {
     int sum = 0, squares = 0;
-    for (const int value : values) {
-        sum += value;
-        squares += value * value;
-    }
-    return kBlockPixels * squares - sum * sum;
-}
 
-// Half way between both tones of each block.
-std::vector<std::uint8_t> ComputeThresholds(std::vector<CBlockValues> blocks) {
-    const std::vector<COtsuSplit> splits = SortAndSplit(blocks);
-    std::vector<std::uint8_t> thresholds;
-    for (std::size_t i = 0; i < blocks.size(); ++i) {
-        const auto split = static_cast<std::size_t>(splits[i].index);
-        thresholds.push_back(static_cast<std::uint8_t>((blocks[i][split] + blocks[i][split + 1]) / 2));
+    explicit CVariance(const CBlockValues& values) {
+        for (const int value : values) {
+            sum += value;
+            squares += value * value;
+        }
     }
-    return thresholds;
+    [[nodiscard]] int Get() const { return kBlockPixels * squares - sum * sum; }
+};
+
+struct CTones {
+    std::uint8_t dark, light, threshold; // half way between the two classes
+};
+
+std::vector<CTones> FindTones(std::vector<CBlockValues> blocks) {
+    const std::vector<COtsuSplit> splits = SortAndSplit(blocks);
+    std::vector<CTones> tones;
+    for (std::size_t i = 0; i < blocks.size(); ++i) {
+        const CBlockValues& values = blocks[i];
+        const auto split = static_cast<std::size_t>(splits[i].index);
+        tones.push_back({values[split / 2], values[(split + kBlockPixels) / 2],
+                         static_cast<std::uint8_t>((values[split] + values[split + 1]) / 2)});
+    }
+    return tones;
 }
 
 // Even between dense text a quarter of the blocks is paper, and what varies there is noise.
@@ -51,7 +59,7 @@ int ComputeNeededVariance(std::vector<int> variances) {
 CPageBlocks MeasureBlocks(const COCRImage& page) {
     const CByteImage map(static_cast<int>((page.width + kBlockSize - 1) / kBlockSize),
                          static_cast<int>((page.height + kBlockSize - 1) / kBlockSize));
-    CPageBlocks blocks{map, map, map};
+    CPageBlocks blocks{map, map, map, map, map};
     std::vector<int> variances(blocks.thresholds.GetBytes().size());
     CGrayBand band(page);
     for (int y = 0; y < map.GetHeight(); ++y) {
@@ -65,15 +73,22 @@ CPageBlocks MeasureBlocks(const COCRImage& page) {
             for (const std::uint8_t value : values) lightest = value > lightest ? value : lightest;
             blocks.darkest.At(x, y) = darkest;
             blocks.lightest.At(x, y) = lightest;
+            const CVariance measure(values);
+            blocks.darkTones.At(x, y) = blocks.lightTones.At(x, y) =
+                static_cast<std::uint8_t>(measure.sum / kBlockPixels);
             if (x == map.GetWidth() - 1 || y == map.GetHeight() - 1) continue;
             int& variance = variances[static_cast<std::size_t>(y) * map.GetWidth() + x];
-            variance = ComputeVariance(values);
+            variance = measure.Get();
             if (variance <= kLeastNeededVariance) continue;
             varied.push_back(values);
             columns.push_back(x);
         }
-        const std::vector<std::uint8_t> thresholds = ComputeThresholds(std::move(varied));
-        for (std::size_t i = 0; i < columns.size(); ++i) blocks.thresholds.At(columns[i], y) = thresholds[i];
+        const std::vector<CTones> tones = FindTones(std::move(varied));
+        for (std::size_t i = 0; i < columns.size(); ++i) {
+            blocks.thresholds.At(columns[i], y) = tones[i].threshold;
+            blocks.darkTones.At(columns[i], y) = tones[i].dark;
+            blocks.lightTones.At(columns[i], y) = tones[i].light;
+        }
     }
     const int needed = ComputeNeededVariance(variances);
     for (std::size_t i = 0; i < variances.size(); ++i)

@@ -11,6 +11,8 @@ struct CPageBlocks {
     // Between the two tones of a block, or 0 where there is but one. The last block of each row and column
     // may be cut and has none.
     CByteImage thresholds;
+    // The tones themselves, which are nearly or wholly the same where there is but one.
+    CByteImage darkTones, lightTones;
 };
 
 // The page is gray or RGB with 8 bits a sample.

@@ -3,6 +3,7 @@
 #include "mrc/analysis/blockmap.h"
 #include "mrc/analysis/blockstatistics.h"
 #include "mrc/analysis/grayband.h"
+#include "mrc/analysis/grounds.h"
 #include "mrc/analysis/luma.h"
 
 #include <algorithm>
@@ -101,6 +102,7 @@ void CompleteThresholds(CPageBlocks& blocks, const COCRImage& page) {
         std::ranges::replace(map.GetBytes(), 0, ComputeGlobalThreshold(page));
     Smooth(map);
     RaiseForFaintText(blocks, measured);
+    SeparateTextFromGrounds(blocks, measured);
 }
 
 COCRImage ComputeMask(const COCRImage& page, const CPageBlocks& blocks) {

@@ -80,6 +80,33 @@ TEST(Analysis, MaskHoldsFaintTextBetweenBlackLines) {
     EXPECT_LT(lost, 800 * 640 / 1000);
 }
 
+// Bars, tinted rows of a table, and bars with white text, between black lines on paper.
+TEST(Analysis, MaskHoldsTextOnDarkGrounds) {
+    struct CCase {
+        double ink, bar;
+    };
+    for (const auto& [ink, bar] : {CCase{20, 60}, {20, 120}, {60, 130}, {20, 200}, {110, 170}, {250, 40}}) {
+        SCOPED_TRACE(testing::Message() << ink << " on " << bar);
+        const auto isBar = [](int x, int y) { return y % 120 >= 50 && y % 120 < 104 && x >= 60 && x < 740; };
+        const auto isInk = [](int x, int y) {
+            return y % 60 >= 4 && y % 60 < 30 && x >= 100 && x < 600 && x % 180 < 150 && (x + y / 4) % 14 < 4;
+        };
+        const auto shade = [&](int x, int y) {
+            return isBar(x, y) ? (isInk(x, y) ? ink : bar) : isInk(x, y) ? 20.0 : 250.0;
+        };
+        CInternalEngine engine;
+        const COCRImage page = DrawPage(800, 720, 8, 1, shade);
+        ASSERT_TRUE(engine.SetPage(page) && engine.Recognize());
+        int wrong = 0;
+        for (int y = 0; y < 720; ++y)
+            for (int x = 0; x < 800; ++x) {
+                const bool isDark = isInk(x, y) != (ink > bar && isBar(x, y));
+                wrong += GetBit(*engine.GetMask(), x, y) == isDark;
+            }
+        EXPECT_LT(wrong, 800 * 720 / 500);
+    }
+}
+
 TEST(Analysis, MaskOfTheSmallestPages) {
     for (const auto& [width, height] : {std::pair(9, 1), {8, 100}, {100, 8}, {9, 9}, {17, 3}}) {
         const auto shade = [](int x, int y) { return (x + y) % 2 ? 240.0 : 20.0; };

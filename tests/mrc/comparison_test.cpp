@@ -21,3 +21,16 @@ TEST(Comparison, LostStrokesAreDamageHoweverThinTheyAre) {
                   (std::vector<CRegion>{{0, 0, static_cast<int>(side), static_cast<int>(side)}}));
     }
 }
+
+// The background mixes paper and field where a cell of it lies on their border.
+TEST(Comparison, BlurredEdgesOfFieldsAreNoDamage) {
+    constexpr std::uint32_t side = 128, cell = 4;
+    COCRImage page(side, side, 8), ink(8, 8, 8), paper(side / cell, side / cell, 8);
+    for (std::uint32_t i = 0; i < side * side; ++i) page.pixels[i] = i / side % 32 < 18 ? 240 : 100;
+    for (std::uint32_t i = 0; i < paper.pixels.size(); ++i) {
+        const std::uint32_t row = i / (side / cell) % (32 / cell);
+        paper.pixels[i] = row < 4 ? 240 : row > 4 ? 100 : 170;
+    }
+    const COCRImage nothing = Binarize(page, 0);
+    EXPECT_TRUE(FindDamage(page, {nothing, ink, paper, {}}).empty());
+}

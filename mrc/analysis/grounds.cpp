@@ -1,0 +1,120 @@
+#include "mrc/analysis/grounds.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstdlib>
+#include <utility>
+#include <vector>
+
+namespace TIFF {
+namespace {
+
+constexpr int kSameTone = 8;             // what neighbours on one ground differ by, at most
+constexpr int kLeastContrast = 24;       // between text and its ground
+constexpr int kStrongContrast = 100;     // between grounds: the coarse background would blur such an edge
+constexpr int kLeastText = 4;            // neighbours of a ground that show text on it
+constexpr std::size_t kLeastField = 200; // blocks of a tinted field that may be empty
+constexpr int kTextPasses = 16;          // blocks of dense text from one gap to the next
+
+void VisitNeighbours(const CByteImage& map, int x, int y, const auto& visit) {
+    for (int nextY = std::max(y - 1, 0); nextY < std::min(y + 2, map.GetHeight()); ++nextY)
+        for (int nextX = std::max(x - 1, 0); nextX < std::min(x + 2, map.GetWidth()); ++nextX)
+            visit(nextX, nextY);
+}
+
+// Finds the plain blocks that are the ground of something, not those inside thick letters or in black bars
+// with white text. Blocks of like tones that hang together are one ground.
+class CGroundFinder {
+public:
+    CGroundFinder(const CPageBlocks& blocks, const CByteImage& measured)
+        : m_blocks(blocks), m_measured(measured), m_seen(measured.GetWidth(), measured.GetHeight()),
+          m_tones(m_seen) {}
+
+    // The tone of each, or 0.
+    CByteImage Find() && {
+        for (int y = 0; y < m_seen.GetHeight(); ++y)
+            for (int x = 0; x < m_seen.GetWidth(); ++x)
+                if (IsPlain(x, y) && !m_seen.At(x, y)) Take(x, y);
+        return std::move(m_tones);
+    }
+
+private:
+    [[nodiscard]] bool IsPlain(int x, int y) const { return m_measured.At(x, y) == 0; }
+
+    void Take(int startX, int startY) {
+        std::vector<std::pair<int, int>> area = {{startX, startY}};
+        m_seen.At(startX, startY) = 1;
+        int text = 0, strongEdges = 0;
+        for (std::size_t i = 0; i < area.size(); ++i) {
+            const auto [x, y] = area[i];
+            const int tone = m_blocks.lightTones.At(x, y);
+            VisitNeighbours(m_seen, x, y, [&](int nextX, int nextY) {
+                const int dark = m_blocks.darkTones.At(nextX, nextY);
+                const int light = m_blocks.lightTones.At(nextX, nextY);
+                if (IsPlain(nextX, nextY)) {
+                    if (std::abs(light - tone) > kSameTone || std::exchange(m_seen.At(nextX, nextY), 1))
+                        return;
+                    area.emplace_back(nextX, nextY);
+                } else if (std::abs(light - tone) < std::abs(dark - tone)) {
+                    text += light - dark >= kLeastContrast;
+                } else {
+                    strongEdges += light - dark >= kStrongContrast;
+                }
+            });
+        }
+        if (text < kLeastText && (strongEdges > 0 || area.size() < kLeastField)) return;
+        for (const auto& [x, y] : area)
+            m_tones.At(x, y) = std::max<std::uint8_t>(m_blocks.lightTones.At(x, y), 1);
+    }
+
+    const CPageBlocks& m_blocks;
+    const CByteImage& m_measured;
+    CByteImage m_seen, m_tones;
+};
+
+// Each block with text takes on the darkest ground beside it, and hands it on to those that show it as well.
+// On shaded paper it doesn't get darker on the way.
+void SpreadIntoText(CByteImage& grounds, const CPageBlocks& blocks, const CByteImage& measured) {
+    bool isDone = false;
+    for (int pass = 0; pass < kTextPasses && !isDone; ++pass) {
+        isDone = true;
+        const CByteImage old = grounds;
+        for (int y = 0; y < old.GetHeight(); ++y)
+            for (int x = 0; x < old.GetWidth(); ++x) {
+                if (measured.At(x, y) == 0) continue;
+                const int dark = blocks.darkTones.At(x, y), light = blocks.lightTones.At(x, y);
+                std::uint8_t& ground = grounds.At(x, y);
+                VisitNeighbours(old, x, y, [&](int nextX, int nextY) {
+                    const std::uint8_t next = old.At(nextX, nextY);
+                    const int step = pass > 0 ? 2 * kSameTone : 0;
+                    if (next == 0 || (ground != 0 && ground <= next + step)) return;
+                    const bool isShown =
+                        std::abs(light - next) <= 2 * kSameTone || std::abs(dark - next) <= 2 * kSameTone;
+                    if (pass > 0 && !isShown) return;
+                    ground = next;
+                    isDone = false;
+                });
+            }
+    }
+}
+
+} // namespace
+
+void SeparateTextFromGrounds(CPageBlocks& blocks, const CByteImage& measured) {
+    CByteImage grounds = CGroundFinder(blocks, measured).Find();
+    SpreadIntoText(grounds, blocks, measured);
+    for (int y = 0; y < measured.GetHeight(); ++y)
+        for (int x = 0; x < measured.GetWidth(); ++x) {
+            std::uint8_t& threshold = blocks.thresholds.At(x, y);
+            const int darkest = blocks.darkest.At(x, y), ground = grounds.At(x, y);
+            const int contrast = ground - darkest;
+            if (ground == 0 || threshold <= ground - std::max(contrast / 4, kSameTone)) continue;
+            const bool isOnEdge = blocks.lightTones.At(x, y) > ground + 2 * kSameTone;
+            if (contrast >= kLeastContrast && measured.At(x, y) != 0)
+                threshold = static_cast<std::uint8_t>(darkest + contrast / 2);
+            else if (isOnEdge || measured.At(x, y) == 0)
+                threshold = std::min(threshold, blocks.darkest.At(x, y));
+        }
+}
+
+} // namespace TIFF
