@@ -185,6 +185,17 @@ std::optional<CImageLayers> CodeColors(TIFF::CPageLayers& page, CLayerCoder& cod
     return CImageLayers{std::move(*foreground), {}, std::move(background), {}};
 }
 
+// Blurred by enlarging, letters would look like pictures themselves.
+std::vector<TIFF::CRegion> FindPicturesOfDoubled(const TIFF::COCRImage& page) {
+    TIFF::CInternalEngine engine;
+    engine.SetParameters("RecognizePictures=true;DisableMaskEmbedding=true;");
+    if (!engine.SetPage(page) || !engine.Recognize()) return {};
+    std::vector<TIFF::CRegion> pictures = engine.GetResult().pictures;
+    for (auto& [left, top, right, bottom] : pictures)
+        for (std::int32_t* const side : {&left, &top, &right, &bottom}) *side *= 2;
+    return pictures;
+}
+
 // The mask may have more pixels than the page, each side `scale` times as many. So have the places of
 // pictures.
 std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::COCRImage mask,
@@ -262,8 +273,9 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     if (!geometry.IsValid()) return CodeWhole(*page, coder, options);
 
     TIFF::CInternalEngine engine;
-    if (options.mrcRecognizePictures) engine.SetParameters("RecognizePictures=true;");
+    if (options.mrcRecognizePictures && isFine) engine.SetParameters("RecognizePictures=true;");
     if (!engine.SetPage(fine) || !engine.Recognize()) return Fail("Picture recognization failed.");
+    if (options.mrcRecognizePictures && !isFine) engine.AddPictures(FindPicturesOfDoubled(*page));
     const std::vector<TIFF::CRegion>& pictures = engine.GetResult().pictures;
     if (TIFF::IsMostlyPicture(pictures, fine)) return CodeWhole(*page, coder, options);
     TIFF::CPageLayers split = TIFF::SplitPage(fine, {*engine.GetMask(), pictures}, geometry);
