@@ -172,7 +172,7 @@ void CCopyPass::PreparePages() {
         for (const CObjectPtr& annotation : annotations.gone) SetGone(annotation);
         for (const int i : annotations.kept)
             walk.liveWidgets.insert(page.GetObject()["Annots"][i].GetObjNumber());
-        for (int i = 0; i < annotations.signatures; ++i) BSE::ReportError(m_errors, PDF_OPT_W_RMSIGANNOT);
+        m_hasLostSignatures |= annotations.signatures > 0;
     }
     const CObjectPtr fields = GetInput().GetAcroForm()["Fields"];
     for (int i = 0; i < fields.GetSize(); ++i)
@@ -262,7 +262,7 @@ void CCopyPass::CopyCatalogEntry(std::string_view key, const CObjectPtr& value) 
 CObjectPtr CCopyPass::CopyForm(const CObjectPtr& form) {
     const bool isStripped = IsStripped(eStripForms);
     if (m_keptFields.empty() && (isStripped || !form["XFA"])) {
-        if (m_hasSignatures && !isStripped) BSE::ReportError(m_errors, PDF_OPT_W_RMSIGANNOT);
+        m_hasLostSignatures |= m_hasSignatures && !isStripped;
         return {};
     }
     const CObjectPtr fields = form["Fields"];

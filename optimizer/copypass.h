@@ -20,11 +20,13 @@ namespace PDF {
 class CCopyPass final : public CDocumentCopier {
 public:
     CCopyPass(CDocument& input, CDocument& output, const COptions& options, const CAnalysis& analysis,
-              const CRedundantObjectOptimizer& redundantObjects, BSE::IErrorContext* errors)
+              const CRedundantObjectOptimizer& redundantObjects)
         : CDocumentCopier(input, output), m_options(options), m_analysis(analysis),
-          m_redundantObjects(redundantObjects), m_errors(errors),
-          m_images(*this, input, output, options, analysis),
+          m_redundantObjects(redundantObjects), m_images(*this, input, output, options, analysis),
           m_content(input, output, *this, options, analysis, m_images, redundantObjects) {}
+
+    // After the save: signed fields were left out, though nobody asked for that.
+    [[nodiscard]] bool HasLostSignatures() const { return m_hasLostSignatures; }
 
 private:
     template <typename Copier>
@@ -61,7 +63,6 @@ private:
     const COptions& m_options;
     const CAnalysis& m_analysis;
     const CRedundantObjectOptimizer& m_redundantObjects;
-    BSE::IErrorContext* m_errors;
     CImagePass m_images;
     CContentPass m_content;
     // Of the page that is being copied.
@@ -71,6 +72,7 @@ private:
     CObjectPtr m_gone; // null, as an object of the output: stands for annotations and fields that are gone
     std::vector<int> m_keptFields; // their places in the form's array
     bool m_hasSignatures = false;
+    bool m_hasLostSignatures = false;
     bool m_isInAppearance = false;
     // The document has chosen the keys of the dictionary being copied; of the next one that is met.
     bool m_hasChosenKeys = false;

@@ -130,8 +130,8 @@ void ListImages(CDocument& document, const CAnalysis& analysis, BSE::CTextOutput
     }
 }
 
-bool WriteFontFiles(CDocument& document) {
-    bool isComplete = true;
+std::uint32_t WriteFontFiles(CDocument& document) {
+    std::uint32_t code = 0;
     for (const auto& font : document.GetFonts().GetFonts()) {
         const std::string name = font->GetEncoding() ? GetFileName(*font) : std::string();
         if (name.empty()) continue;
@@ -139,13 +139,13 @@ bool WriteFontFiles(CDocument& document) {
         BSE::COutputFile file(std::u16string(name.begin(), name.end()));
         const bool isWritten = program.IsValid() && program->Rewind() && file.IsValid() &&
                                file.GetStream()->CopyFrom(program.Get(), BSE::kToEnd) && file.Commit();
-        isComplete &= isWritten;
+        if (!isWritten) code = PDF_E_FILECREATE;
     }
-    return isComplete;
+    return code;
 }
 
-bool WriteImageFiles(CDocument& document, const CAnalysis& analysis, BSE::IErrorContext* errors) {
-    bool isComplete = true;
+std::uint32_t WriteImageFiles(CDocument& document, const CAnalysis& analysis) {
+    std::uint32_t code = 0;
     for (const auto& [number, record] : analysis.images) {
         const CObjectPtr image = document.GetFile().GetInputObject(number);
         const std::string narrow = GetFileName(image);
@@ -153,12 +153,13 @@ bool WriteImageFiles(CDocument& document, const CAnalysis& analysis, BSE::IError
         BSE::COutputFile file(name);
         const bool isWritten =
             file.IsValid() && WriteImage({image, document.GetColorSpaces()}, file.GetStream(), name);
-        if (file.IsValid() && !isWritten && !file.GetStream()->HasFailed())
-            BSE::ReportError(errors, PDF_I2P_W_IMAGE);
-        else
-            isComplete &= isWritten && file.Commit();
+        const bool isUnreadable = file.IsValid() && !isWritten && !file.GetStream()->HasFailed();
+        if (isUnreadable)
+            code = std::max<std::uint32_t>(code, PDF_I2P_W_IMAGE);
+        else if (!isWritten || !file.Commit())
+            code = PDF_E_FILECREATE;
     }
-    return isComplete;
+    return code;
 }
 
 } // namespace PDF

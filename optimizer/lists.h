@@ -12,10 +12,9 @@ namespace PDF {
 void ListFonts(CDocument& document, BSE::CTextOutputStream& list);
 void ListImages(CDocument& document, const CAnalysis& analysis, BSE::CTextOutputStream& list);
 
-// Into the current folder. False when one of them couldn't be written; the others are.
-bool WriteFontFiles(CDocument& document);
-// The same for images; one that can't be read is reported. Those whose only filter is that of JPEG give their
-// data as they are, all others the picture.
-bool WriteImageFiles(CDocument& document, const CAnalysis& analysis, BSE::IErrorContext* errors);
+// Into the current folder. Return the code of the worst that went wrong with one of them, or 0; the others
+// are written. Images whose only filter is that of JPEG give their data as they are, all others the picture.
+[[nodiscard]] std::uint32_t WriteFontFiles(CDocument& document);
+[[nodiscard]] std::uint32_t WriteImageFiles(CDocument& document, const CAnalysis& analysis);
 
 } // namespace PDF

@@ -8,6 +8,8 @@
 #include "optimizer/lists.h"
 #include "pdf/core/error.h"
 
+#include <algorithm>
+
 namespace PDF {
 namespace {
 
@@ -50,21 +52,24 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
     if (!m_input.IsOpen()) return false;
     try {
         if (!Prepare()) return false;
-        const bool isExtracted = ExtractFiles();
+        const std::uint32_t unextracted = ExtractFiles();
         COptions options = m_options;
         if (m_analysis.needsItsColors) options.colorConversion = eConvNone;
         CFontPass fonts(m_input, options, m_fontRequests, m_redundantObjects);
         m_isInputChanged = true;
         fonts.Run();
-        CCopyPass copy(m_input, m_output, options, m_analysis, m_redundantObjects, m_errors);
+        CCopyPass copy(m_input, m_output, options, m_analysis, m_redundantObjects);
         CVersion version = GetOutputVersion();
         if (fonts.HasUnembeddedFonts()) DropPDFA(version);
         copy.SetVersion(version);
         copy.SetLinearize(m_options.linearize);
         for (const auto& [key, value] : m_infoEntries) copy.SetInfoEntry(key, value);
         if (!copy.SaveAs(std::move(stream), protection)) return false;
-        // Last, since hosts see only the last report.
-        if (!isExtracted) BSE::ReportError(m_errors, PDF_E_FILECREATE);
+        // Hosts see only the last report: what somebody will miss comes behind all others, the worst at the
+        // end.
+        if (copy.HasLostSignatures()) BSE::ReportError(m_errors, PDF_OPT_W_RMSIGANNOT);
+        if (!m_analysis.liveAnnotations.empty()) BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
+        if (unextracted != 0) BSE::ReportError(m_errors, unextracted);
         return true;
     } catch (...) {
         BSE::ReportError(m_errors, BSE::ErrorFromException(std::current_exception()));
@@ -84,7 +89,7 @@ bool COptimizer::ListImages(std::u16string_view path) {
 template <typename Lister>
 bool COptimizer::WriteList(std::u16string_view path, Lister list) {
     if (!m_input.IsOpen() || !Prepare()) return false;
-    const bool isExtracted = ExtractFiles();
+    const std::uint32_t unextracted = ExtractFiles();
     BSE::COutputFile file(path.empty() ? u"/dev/stdout" : path);
     bool isWritten = file.IsValid();
     if (isWritten) {
@@ -93,7 +98,8 @@ bool COptimizer::WriteList(std::u16string_view path, Lister list) {
         list(*text);
         isWritten = text->Finish() && file.Commit();
     }
-    if (!isWritten || !isExtracted) BSE::ReportError(m_errors, PDF_E_FILECREATE);
+    if (!isWritten || unextracted != 0)
+        BSE::ReportError(m_errors, isWritten ? unextracted : std::uint32_t{PDF_E_FILECREATE});
     return isWritten;
 }
 
@@ -122,11 +128,11 @@ bool COptimizer::Prepare() {
     return true;
 }
 
-bool COptimizer::ExtractFiles() {
-    const bool hasFonts = !m_options.extractFonts || WriteFontFiles(m_input);
-    const bool hasImages =
-        !m_options.extractImages || m_options.removeImages || WriteImageFiles(m_input, m_analysis, m_errors);
-    return hasFonts && hasImages;
+std::uint32_t COptimizer::ExtractFiles() {
+    const bool hasImages = m_options.extractImages && !m_options.removeImages;
+    const std::uint32_t fonts = m_options.extractFonts ? WriteFontFiles(m_input) : 0;
+    const std::uint32_t images = hasImages ? WriteImageFiles(m_input, m_analysis) : 0;
+    return std::max(fonts, images); // errors are higher than warnings
 }
 
 bool COptimizer::ReadAnew() {

@@ -56,8 +56,8 @@ public:
 private:
     // Leaves the input as a save or a list needs it.
     bool Prepare();
-    // False when a file couldn't be written.
-    bool ExtractFiles();
+    // The code of the worst that went wrong, or 0.
+    [[nodiscard]] std::uint32_t ExtractFiles();
     template <typename Lister>
     bool WriteList(std::u16string_view path, Lister list);
     bool ReadAnew();
