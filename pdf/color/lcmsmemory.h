@@ -16,8 +16,8 @@ using ClcmsProfilePtr = std::unique_ptr<void, ClcmsProfileDeleter>;
 // For all objects of Little CMS that are made here. Throws when there is no memory for it.
 [[nodiscard]] cmsContext GetLcmsContext();
 
-// Throws when Little CMS has lacked memory on this thread since the last call. Comes before anything else that
-// may throw.
+// Throws when Little CMS has lacked memory on this thread since the last call. Comes before anything else
+// that may throw.
 void CheckLcmsMemory();
 
 } // namespace PDF
