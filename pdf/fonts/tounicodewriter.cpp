@@ -22,7 +22,8 @@ bool IsPlaceholder(std::uint32_t code, char16_t character) {
            character == static_cast<char16_t>(0xE000 + code);
 }
 
-// Runs stay within codes that differ in the last byte only, as readers expect.
+// Runs stay within codes that differ in the last byte only, as readers expect. Ghostscript misreads runs of
+// characters that need two bytes, and passes the wrong ones on to the files that it writes.
 std::vector<CEntry> CollectEntries(const IToUnicode& map, const std::vector<bool>& used,
                                    std::uint32_t count) {
     std::vector<CEntry> entries;
@@ -30,7 +31,7 @@ std::vector<CEntry> CollectEntries(const IToUnicode& map, const std::vector<bool
         if (!used.empty() && (code >= used.size() || !used[code])) continue;
         std::u16string text = map.GetUnicode(static_cast<std::uint16_t>(code));
         if (text.empty() || (text.size() == 1 && IsPlaceholder(code, text[0]))) continue;
-        if (!entries.empty() && text.size() == 1 && code % 256 != 0) {
+        if (!entries.empty() && text.size() == 1 && text[0] <= 0xFF && code % 256 != 0) {
             CEntry& run = entries.back();
             if (run.last == code - 1 && run.text.size() == 1 && run.text[0] + (code - run.first) == text[0]) {
                 run.last = code;
@@ -65,8 +66,7 @@ std::string WriteToUnicode(const IToUnicode& map, const CEncoding& encoding, std
     if (!CanWriteToUnicode(encoding)) return {};
     const int length = encoding.GetCodeLength();
     if (count == 0) count = encoding.GetCodeCount();
-    const std::vector<CEntry> entries =
-        CollectEntries(map, used, std::min(count, length == 1 ? 0x100u : 0x10000u));
+    std::vector<CEntry> entries = CollectEntries(map, used, std::min(count, length == 1 ? 0x100u : 0x10000u));
 
     const std::string name = MakeCMapName(fontName);
     std::string text = "/CIDInit /ProcSet findresource begin\n"
@@ -81,21 +81,28 @@ std::string WriteToUnicode(const IToUnicode& map, const CEncoding& encoding, std
                        "/CMapType 2 def\n"
                        "1 begincodespacerange\n" +
                        (length == 1 ? "<00> <FF>\n" : "<0000> <FFFF>\n") + "endcodespacerange\n";
+    std::ranges::stable_partition(entries, [](const CEntry& entry) { return entry.first == entry.last; });
     for (auto entry = entries.begin(); entry != entries.end();) {
-        const auto isElsewhere = [&](const CEntry& other) { return other.first >> 8 != entry->first >> 8; };
+        const bool isRun = entry->first != entry->last;
+        const auto isElsewhere = [&](const CEntry& other) {
+            return other.first >> 8 != entry->first >> 8 || (other.first != other.last) != isRun;
+        };
         const auto limit = entry + std::min<std::ptrdiff_t>(entries.end() - entry, kLongestBlock);
         const auto end = std::find_if(entry, limit, isElsewhere);
-        text += std::to_string(end - entry) + " beginbfrange\n";
+        const std::string kind = isRun ? "bfrange\n" : "bfchar\n";
+        text += std::to_string(end - entry) + " begin" + kind;
         for (; entry != end; ++entry) {
             text += '<';
             AppendHex(text, entry->first, length);
-            text += "> <";
-            AppendHex(text, entry->last, length);
+            if (isRun) {
+                text += "> <";
+                AppendHex(text, entry->last, length);
+            }
             text += "> <";
             for (const char16_t unit : entry->text) AppendHex(text, unit, 2);
             text += ">\n";
         }
-        text += "endbfrange\n";
+        text += "end" + kind;
     }
     return text + "endcmap CMapName\n"
                   "currentdict /CMap defineresource pop\n"

@@ -87,12 +87,17 @@ TEST(ToUnicode, IsWrittenAsReadersWantIt) {
         map.SetUnicode(static_cast<std::uint16_t>(code), static_cast<char16_t>(0xF000 + code));
     for (const char16_t character : {u'A', u'B', u'C'})
         map.SetUnicode(static_cast<std::uint16_t>(character - u'A' + 200), character);
+    for (const std::uint16_t code : {std::uint16_t{0}, std::uint16_t{1}}) {
+        map.SetUnicode(code, static_cast<char16_t>(u'a' + code));
+        map.SetUnicode(code + 10, static_cast<char16_t>(u'\u0391' + code)); // which some misread in runs
+    }
     std::vector<bool> used(256, true);
     used[201] = false;
     const std::string text = WriteToUnicode(map, *encoding, u"A(b\\)\u3042", used);
     EXPECT_NE(text.find("/Registry (A\\(b\\\\\\)?) /Ordering"), text.npos) << text;
     EXPECT_NE(text.find("<00> <FF>\nendcodespacerange\n"
-                        "2 beginbfrange\n<C8> <C8> <0041>\n<CA> <CA> <0043>\nendbfrange\n"),
+                        "4 beginbfchar\n<0A> <0391>\n<0B> <0392>\n<C8> <0041>\n<CA> <0043>\nendbfchar\n"
+                        "1 beginbfrange\n<00> <01> <0061>\nendbfrange\n"),
               text.npos)
         << text;
     EXPECT_EQ(WriteToUnicode(map, CCMapEncoding("90ms-RKSJ-H"), u"A"), "");
