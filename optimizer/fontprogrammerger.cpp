@@ -56,11 +56,40 @@ void Prepare(CFontFile& file) {
         file.OnProgramChanged();
 }
 
-bool Merge(CFont& font, CFont& other) {
+// Codes that a font shows although its program has no glyph for them.
+struct CBlanks {
+    const CFont* font;
+    std::vector<std::uint32_t> codes;
+};
+using TBlanks = std::map<const CFontFile*, std::vector<CBlanks>>;
+
+CBlanks FindBlanks(CFont& font) {
+    CBlanks blanks{&font, {}};
+    const auto glyphs = font.GetGlyphMap();
+    for (std::uint32_t code = 0; code < glyphs.size(); ++code)
+        if (font.GetUsedCodes()[code] && glyphs[code] == kNoGlyph) blanks.codes.push_back(code);
+    return blanks;
+}
+
+// A soft hyphen, for one, that a subset lacks must not appear because another subset has it.
+bool FillsBlanks(const std::vector<CBlanks>& blanks, const CFontProgram& program) {
+    return std::ranges::any_of(blanks, [&program](const CBlanks& of) {
+        const auto glyphs = of.font->MakeGlyphMap(program, of.codes.back() + 1);
+        return std::ranges::any_of(of.codes, [&](std::uint32_t code) {
+            return glyphs[code] != kNoGlyph && glyphs[code] != 0 && program.HasOutline(glyphs[code]);
+        });
+    });
+}
+
+bool Merge(CFont& font, CFont& other, TBlanks& blanks) {
     CFontFile& file = *font.GetFontFile();
+    std::vector<CBlanks>& own = blanks[&file];
+    const std::vector<CBlanks>& others = blanks[other.GetFontFile()];
+    if (FillsBlanks(own, *other.GetProgram()) || FillsBlanks(others, *file.GetProgram())) return false;
     const std::uint32_t otherMarks = other.GetFontFile()->marks;
     const std::uint64_t version = file.GetVersion();
     if (!font.MergeFontProgram(other, (file.marks | otherMarks) & kAllUses)) return false;
+    own.insert(own.end(), others.begin(), others.end());
     file.marks |= otherMarks & ~kSubset;
     if (file.GetVersion() != version) file.marks |= kMergedProgram;
     BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor",
@@ -75,10 +104,12 @@ std::vector<CMergedProgram> MergeFontPrograms(std::span<CFont* const> fonts) {
     // One font speaks for all that use a program.
     std::map<TKind, std::vector<CFont*>> groups;
     std::set<const CFontFile*> files;
+    TBlanks blanks;
     for (CFont* font : fonts) {
         CFontFile* file = font->GetFontFile();
         if (!file) continue;
         if (UsesBuiltInEncoding(*font)) file->marks |= kUsesBuiltInEncoding;
+        if (CBlanks found = FindBlanks(*font); !found.codes.empty()) blanks[file].push_back(std::move(found));
         if (!files.insert(file).second) continue;
         const CFontProgram* program = file->GetProgram();
         if (!program || !CanMerge(*file, *program)) continue;
@@ -91,7 +122,7 @@ std::vector<CMergedProgram> MergeFontPrograms(std::span<CFont* const> fonts) {
         for (std::size_t i = 0; i < group.size(); ++i) {
             const auto isTaken = [&](CFont* other) {
                 const CObjectPtr stream = other->GetFontFile()->GetObject();
-                if (!Merge(*group[i], *other)) return false;
+                if (!Merge(*group[i], *other, blanks)) return false;
                 merged.push_back({group[i]->GetFontFile(), stream});
                 return true;
             };

@@ -115,6 +115,9 @@ public:
     virtual void SetCodeCount(std::uint32_t /*count*/) {}
     // The glyph of each code, kNoGlyph when it has none. Empty without a program that can be read.
     [[nodiscard]] std::span<const std::uint16_t> GetGlyphMap() const override;
+    // What it would be, for the first codes, if the font had that program.
+    [[nodiscard]] virtual std::vector<std::uint16_t> MakeGlyphMap(const CFontProgram& program,
+                                                                  std::uint32_t codes) const = 0;
 
     // A flag for each code; the document's text sets them.
     [[nodiscard]] std::vector<bool>& GetUsedCodes();
@@ -148,8 +151,6 @@ protected:
         : m_shared(shared), m_objects{dictionary}, m_descriptor(descriptor) {}
 
     [[nodiscard]] virtual double FindSpaceWidth() const = 0;
-    [[nodiscard]] virtual std::vector<std::uint16_t> MakeGlyphMap(const CFontProgram& program,
-                                                                  std::uint32_t codes) const = 0;
     [[nodiscard]] bool HasFlag(FontFlag flag) const { return (GetFlags() & flag) != 0; }
     [[nodiscard]] unsigned GetFlags() const { return GetDescriptor() ? GetDescriptor()->GetFlags() : 0; }
     [[nodiscard]] CSharedParts& GetSharedParts() const { return m_shared; }

@@ -14,11 +14,12 @@ using namespace PDF;
 namespace {
 
 // A Type 1 program of .notdef, A, B, C and x, each at its own code but for one.
-std::string MakeProgram(char code = 'A', const std::string& glyph = "A", int width = 90) {
+std::string MakeProgram(char code = 'A', const std::string& glyph = "A", int width = 90,
+                        const std::vector<std::string>& names = {".notdef", "A", "B", "C", "x"}) {
     constexpr auto n = [](int value) { return static_cast<std::uint8_t>(value + 139); };
     PFB::CPFB font;
     font.fontName = "Own";
-    for (const std::string name : {".notdef", "A", "B", "C", "x"}) {
+    for (const std::string& name : names) {
         const int size = name.front();
         PFB::TProgram outline{n(0), n(width), 13, n(0), 22, n(size - 40), 6, n(9), 7, n(-9), 6, 9, 14};
         if (width > 107) // which takes two bytes
@@ -249,6 +250,12 @@ TEST(FontPass, MakesOneProgramOfTwoSubsets) {
                                    .otherProgram = MakeProgram('C', "x")}));
     EXPECT_EQ(collision.Save({&COptions::subsetFonts, &COptions::mergeEmbeddedFonts}),
               (TFonts{"+Own FontFile .notdef A B C", "+Own FontFile .notdef A x"}));
+
+    // One of them has never shown the C.
+    CSaver blank(MakeDocument({.content = "BT /F 9 Tf (ABC) Tj /G 9 Tf (AC) Tj ET",
+                               .otherProgram = MakeProgram('A', "A", 90, {".notdef", "A", "B", "x"})}));
+    EXPECT_EQ(blank.Save({&COptions::subsetFonts, &COptions::mergeEmbeddedFonts}),
+              (TFonts{"+Own FontFile .notdef A B C", "+Own FontFile .notdef A"}));
 }
 
 TEST(FontPass, TidiesDictionariesWhateverTheOptions) {
