@@ -237,6 +237,8 @@ static void PrintMessage(const char* what, KalvexHandle handle) {
     const char* advice = "";
     if (code == PDF_OPT_W_RMSIGANNOT)
         advice = " It no longer held; FlattenSignatureFields=1 draws it into its page.";
+    if (code == PDF_OPT_E_ANNOTAPPEAR)
+        advice = " What nothing draws, or what holds a file, stays an annotation.";
     if (code == BSE_E_STREAM_LENGTH && StartsWith(what, "http:"))
         advice = " The server must tell the file's length, or a part could pass for the whole.";
     fprintf(stderr, "optimize: %s: 0x%08X %s%s\n", what, (unsigned)code, text ? text : "", advice);
@@ -295,21 +297,28 @@ static int KeepSmaller(const char* in, const char* out) {
     return isKept;
 }
 
+/* Errors and warnings tell what a reader will miss in a file that is sound otherwise; notices are for
+ * programs. */
+static int IsWarning(uint32_t code) {
+    return (code & 0x80008000) != 0;
+}
+
 static int Optimize(KalvexHandle handle, const char* in, const char* out, const Access* access) {
     char16_t* const wideIn = ToWide(in);
     char16_t* const wideOut = ToWide(out);
     const int isOpen = KalvexOpenW(handle, wideIn, access->password);
-    const int isSaved = isOpen && KalvexSaveAsW(handle, wideOut, access->userPassword, access->ownerPassword,
-                                                access->permissions);
-    const uint32_t code = KalvexGetErrorCode(handle);
+    int isSaved;
+    /* Whatever a damaged file has lost is missing from its copy. */
+    if (isOpen && IsWarning(KalvexGetErrorCode(handle))) PrintMessage(in, handle);
+    isSaved = isOpen && KalvexSaveAsW(handle, wideOut, access->userPassword, access->ownerPassword,
+                                      access->permissions);
     free(wideIn);
     free(wideOut);
     if (!isOpen && (StartsWith(in, "https:") || StartsWith(in, "ftp:")))
         fprintf(stderr, "optimize: %s: only http URLs can be read here; download the file first\n", in);
     else if (isOpen && !isSaved && IsSameFile(in, out))
         fprintf(stderr, "optimize: %s: is the input itself; give the copy another name\n", out);
-    /* Warnings tell what a reader will miss in a file that is sound otherwise; notices are for programs. */
-    else if (!isSaved || code & 0x80008000)
+    else if (!isSaved || IsWarning(KalvexGetErrorCode(handle)))
         PrintMessage(isOpen ? out : in, handle);
     return isSaved;
 }

@@ -65,6 +65,7 @@ void PDLInput::ReadPageTree() {
         const std::size_t parent = levels.back().node;
         const PDObj* object = GetObject(
             kid.IsDictionary() ? NewObject(*GetObject(m_nodes[parent].number), kid) : kid.GetReference());
+        if (!object) MissObject();
         if (!object || object == catalog || !object->value.IsDictionary()) continue;
         const Kind kind = m_records[object->number].kind;
         // Some pages call themselves nodes.

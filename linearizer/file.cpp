@@ -453,6 +453,7 @@ std::optional<PDObj> PDFile::ReadCompressed(std::uint32_t number, std::uint32_t 
     object.number = number;
     object.hasPlainStrings = true;
     object.value = parser.ParseValue();
+    m_hasLostObjects |= parser.HasFailed();
     return parser.HasFailed() ? std::nullopt : std::optional(object);
 }
 
@@ -476,7 +477,10 @@ const PDFile::ObjectStream* PDFile::GetObjectStream(std::uint32_t number) {
     for (std::int64_t i = Resolve(object->value["N"]).GetInteger(); i > 0; --i) {
         const auto itsNumber = parser.ParseNumber();
         const auto position = itsNumber ? parser.ParseNumber() : std::nullopt;
-        if (!position || *itsNumber > UINT32_MAX || *position > stream->text.size()) break;
+        if (!position || *itsNumber > UINT32_MAX) break;
+        // The stream of a damaged file may end before its objects do.
+        m_hasLostObjects |= *position > stream->text.size() || first + *position > stream->text.size();
+        if (*position > stream->text.size()) break;
         stream->places.emplace_back(static_cast<std::uint32_t>(*itsNumber),
                                     std::min<std::uint64_t>(first + *position, stream->text.size()));
     }

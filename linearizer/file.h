@@ -43,6 +43,8 @@ public:
     [[nodiscard]] const PDValue& Resolve(const PDValue& value);
     // There are objects in streams that can't be decoded here, though others may know how.
     [[nodiscard]] bool HasLostObjects() const { return m_hasLostObjects; }
+    // Something refers to an object that isn't there. Whole files have such references, too.
+    void MissObject() { m_hasLostObjects |= m_isRebuilt; }
     // One more than the highest number in use.
     [[nodiscard]] std::uint32_t GetSize() const { return static_cast<std::uint32_t>(m_entries.size()); }
 

@@ -28,8 +28,13 @@ bool IsSignedField(const CObjectPtr& field) {
     return field["FT"].IsName("Sig") && field["V"].IsDictionary();
 }
 
+bool HoldsFile(const CAnnotation& annotation) {
+    return annotation.GetObject()["FS"]["EF"] != nullptr;
+}
+
 std::uint32_t GetStripType(const CAnnotation& annotation) {
     if (annotation.IsWidget()) return eStripForms;
+    if (HoldsFile(annotation)) return 0;
     return annotation.IsLink() ? eStripLinks : eStripAnnots;
 }
 

@@ -12,7 +12,11 @@ namespace PDF {
 // A changed document has lost what its signatures vouch for.
 [[nodiscard]] bool IsSignedField(const CObjectPtr& field);
 
-// The StripType that the annotation goes with.
+// A picture of its icon would be all that is left of the file.
+[[nodiscard]] bool HoldsFile(const CAnnotation& annotation);
+
+// The StripType that the annotation goes with; 0 when it holds a file, since no part to strip is made of
+// these.
 [[nodiscard]] std::uint32_t GetStripType(const CAnnotation& annotation);
 
 // Annotations whose kind is stripped become part of the page, as they look on the screen; hidden ones go.

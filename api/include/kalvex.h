@@ -290,7 +290,8 @@ KALVEX_API void KalvexSetMrcLayerResolutionDPI(KalvexHandle handle, float dpi);
 KALVEX_API KalvexBOOL KalvexGetMrcRecognizePictures(KalvexHandle handle);
 KALVEX_API void KalvexSetMrcRecognizePictures(KalvexHandle handle, KalvexBOOL value);
 
-/* Parts to leave out, bits of TPDFStripType. */
+/* Parts to leave out, bits of TPDFStripType. Forms, links and annotations become part of their pages; those
+ * that hold a file, or that nothing can draw, stay as they are, and PDF_OPT_E_ANNOTAPPEAR tells of it. */
 KALVEX_API int32_t KalvexGetStrip(KalvexHandle handle);
 KALVEX_API void KalvexSetStrip(KalvexHandle handle, int32_t parts);
 /* Draw signature fields into the pages. */

@@ -322,7 +322,19 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         EXPECT_EQ(Execute("qpdf --check " + GetPath("output.pdf")), 0) << damage;
     }
 
-    EXPECT_FALSE(Linearize(Write("input.pdf", pack("99 0 R")), GetPath("output.pdf"))) << "a lost filter";
+    // Nobody would hear of the pages that are missing.
+    const auto cutPacked = [&] {
+        std::string text = replace("\n4 0 obj", "\n40 0 obj").substr(0, whole.find("xref\n"));
+        return text + "\n41 0 obj\n" + SpellStream("/Type/ObjStm/N 2/First 10", "4 0 19 90 <</Type/Pages") +
+               "\nendobj\n";
+    };
+    const std::pair<const char*, std::string> lost[] = {
+        {"a lost filter", pack("99 0 R")},
+        {"an object stream that ends too early", cutPacked()},
+        {"a file that ends before its last pages", whole.substr(0, whole.find("\n7 0 obj"))},
+    };
+    for (const auto& [damage, bytes] : lost)
+        EXPECT_FALSE(Linearize(Write("input.pdf", bytes), GetPath("output.pdf"))) << damage;
 
     const std::string titled = replace("/Info 21 0 R", "/Info<</Title(Plain)>>");
     ASSERT_TRUE(Linearize(Write("input.pdf", titled), GetPath("output.pdf")));

@@ -29,6 +29,9 @@ TEST(PageAnnotations, BecomePartOfThePageWhenTheirKindIsStripped) {
              Case{"/Subtype/Stamp/F 2", eStripForms | eStripLinks, "kept"}, // hidden
              Case{"/Subtype/Stamp/F 36", eStripForms, "kept"},              // on paper only
              Case{"/Subtype/Stamp/F 2", eStripAnnots, "gone"},
+             Case{"/Subtype/FileAttachment/FS<</F(a)/EF<</F 5 0 R>>>>", eStripAnnots, "kept",
+                  PDF_OPT_E_ANNOTAPPEAR},
+             Case{"/Subtype/FileAttachment/FS<</F(elsewhere)>>", eStripAnnots, "drawn"},
              Case{unsignedField, 0, "kept"},
              Case{unsignedField, eStripForms, "gone"},
              Case{signedField, 0, "gone", PDF_OPT_W_RMSIGANNOT},
