@@ -77,7 +77,7 @@ void CAnalysisPass::AnalyzeAnnotations(const CPage& page, int number) {
 void CAnalysisPass::AnalyzeAnnotation(CAnnotation& annotation, const CPage& page,
                                       const CAnnotationPlace& place) {
     if ((m_purpose.flattened & eStripAnnots) != 0 && HoldsFile(annotation))
-        BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
+        m_content.results.liveAnnotations.insert(place);
     bool isFlattened = IsFlattened(annotation);
     if (isFlattened && !CompleteAppearance(annotation)) {
         m_content.results.liveAnnotations.insert(place);
