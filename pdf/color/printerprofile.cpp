@@ -2,6 +2,8 @@
 
 #include "pdf/color/colorimetry.h"
 
+#include <new>
+
 namespace PDF {
 namespace {
 
@@ -134,7 +136,7 @@ ClcmsProfilePtr CreatePrinterProfile(const SNeugebauerTable& inks) {
 
 std::vector<unsigned char> SaveProfile(const ClcmsProfilePtr& profile) {
     CheckLcmsMemory();
-    if (!profile) return {};
+    if (!profile) throw std::bad_alloc();
     cmsSetProfileVersion(profile.get(), 2.2);
     cmsUInt32Number size = 0;
     bool isSaved = cmsSaveProfileToMem(profile.get(), nullptr, &size);
@@ -142,7 +144,8 @@ std::vector<unsigned char> SaveProfile(const ClcmsProfilePtr& profile) {
     std::vector<unsigned char> data(size);
     isSaved = isSaved && cmsSaveProfileToMem(profile.get(), data.data(), &size);
     CheckLcmsMemory();
-    return isSaved ? data : std::vector<unsigned char>();
+    if (!isSaved) throw std::bad_alloc();
+    return data;
 }
 
 } // namespace PDF

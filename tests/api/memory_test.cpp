@@ -30,7 +30,7 @@ bool Fails() {
 
 } // namespace
 
-// Those of all libraries in the process come here, too.
+// Those of all libraries in the process come here, too. With AddressSanitizer only those of C do.
 extern "C" {
 #ifdef __SANITIZE_ADDRESS__
 #define NEXT(function) __interceptor_##function
@@ -51,20 +51,6 @@ void* realloc(void* block, std::size_t size) {
     return Fails() ? nullptr : NEXT(realloc)(block, size);
 }
 }
-
-#ifdef __SANITIZE_ADDRESS__
-// The sanitizer's own doesn't ask malloc.
-void* operator new(std::size_t size) {
-    if (void* const block = malloc(size)) return block;
-    throw std::bad_alloc();
-}
-void operator delete(void* block) noexcept {
-    std::free(block);
-}
-void operator delete(void* block, std::size_t) noexcept {
-    std::free(block);
-}
-#endif
 
 namespace {
 
