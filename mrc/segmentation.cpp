@@ -1,7 +1,7 @@
 #include "mrc/segmentation.h"
 
-#include "mrc/analysis/luma.h"
 #include "mrc/selection.h"
+#include "pdf/color/colorimetry.h"
 
 #include <algorithm>
 #include <array>
@@ -21,7 +21,8 @@ std::int32_t ChooseThreshold(const COCRImage& page) {
     std::array<unsigned char, 3> middle{};
     for (std::size_t i = 0; i < middle.size(); ++i)
         middle[i] = static_cast<unsigned char>((darkest[i] + brightest[i]) / 2);
-    const int brightness = page.bitsPerPixel == 24 ? ComputeLuma(middle[0], middle[1], middle[2]) : middle[0];
+    const int brightness =
+        page.bitsPerPixel == 24 ? PDF::ComputeGray(middle[0], middle[1], middle[2]) : middle[0];
     return brightness * 6 / 5;
 }
 

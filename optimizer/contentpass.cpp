@@ -46,7 +46,7 @@ struct CStoredData {
     bool isCompressed = false;
 };
 
-std::int64_t GetStoredSize(const CObjectPtr& stream) {
+std::int64_t GetContentCost(const CObjectPtr& stream) {
     return GetDataSize(stream) + (stream["Filter"] ? kFilterCost : 0);
 }
 
@@ -86,7 +86,7 @@ void CContentPass::AddPage(const CPage& page) {
 std::int64_t CContentPass::GetContentSize(const CObjectPtr& contents) const {
     const auto getSize = [this](const CObjectPtr& stream) {
         const auto uses = m_uses.find(stream.GetObjNumber());
-        return (GetStoredSize(stream) + kStreamCost) / (uses != m_uses.end() ? uses->second : 1);
+        return (GetContentCost(stream) + kStreamCost) / (uses != m_uses.end() ? uses->second : 1);
     };
     if (contents.IsStream()) return getSize(contents);
     std::int64_t size = 0;
@@ -227,7 +227,7 @@ void CContentPass::WriteForm(const CObjectPtr& form, const CIndirectPtr& copy, c
         !isRead || isDependent || (copier.IsExact() && (isDamaged || !m_options.RewritesContent()));
     std::optional<CStoredData> stored;
     if (!mustStay) stored.emplace(data);
-    const bool stays = mustStay || (copier.IsExact() && stored->GetSize() >= GetStoredSize(form));
+    const bool stays = mustStay || (copier.IsExact() && stored->GetSize() >= GetContentCost(form));
 
     copy->SetValueObject(m_objects.Copy(GetFormEntries(form, stays)));
     if (!isDependent && (resources.IsIndirect() || used.GetTarget().GetSize() > 0))

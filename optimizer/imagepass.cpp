@@ -21,7 +21,7 @@ constexpr std::uint32_t GetBit(Compression compression) {
 }
 
 // With the entries that say how to decode the data.
-std::uint64_t GetStoredSize(const CObjectPtr& stream) {
+std::uint64_t GetSizeWithEntries(const CObjectPtr& stream) {
     return static_cast<std::uint64_t>(GetDataSize(stream)) +
            GetEntrySize(stream["Filter"], stream["DecodeParms"]);
 }
@@ -208,7 +208,7 @@ CObjectPtr CImagePass::FindStencil(CImage& softMask, const CImageRecord& use) {
     stencil.SetImageMask(true);
     const std::uint32_t allowed = m_options.bitonalCompressions | GetBit(eComprFlate);
     const std::optional<CCodedImage> coded =
-        EncodeSmallest(work.image, GetCodings(use, allowed), GetStoredSize(softMask.GetObject()));
+        EncodeSmallest(work.image, GetCodings(use, allowed), GetSizeWithEntries(softMask.GetObject()));
     if (!coded) return {};
     const CIndirectPtr target = m_output.GetFile().NewObject();
     Write(target, work, coded);
@@ -287,7 +287,7 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     // Some readers pass over a matte there.
     if (original.GetObject()["SMask"]["Matte"]) allowed &= ~GetBit(eComprJPEG2000);
     const std::uint64_t limit =
-        mayStay ? GetStoredSize(original.GetObject()) : std::numeric_limits<std::uint64_t>::max();
+        mayStay ? GetSizeWithEntries(original.GetObject()) : std::numeric_limits<std::uint64_t>::max();
     CImageCodings codings = GetCodings(work.use, allowed);
     codings.lossyLimit = GetLossyLimit(work.image, limit);
     std::optional<CCodedImage> coded = EncodeSmallest(work.image, codings, limit);

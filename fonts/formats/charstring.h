@@ -2,7 +2,9 @@
 // Format, chapter 6).
 #pragma once
 
+#include "common/depthguard.h"
 #include "fonts/formats/bytereader.h"
+#include "fonts/formats/glyphpen.h"
 
 #include <vector>
 
@@ -47,6 +49,19 @@ enum CharStringOperator : int {
     if (byte <= 250) return (byte - 247) * 256 + in.ReadByte() + 108;
     if (byte <= 254) return (251 - byte) * 256 - in.ReadByte() - 108;
     return static_cast<std::int32_t>(in.ReadUInt32()) / 65536.0;
+}
+
+// Hands over each number and operator with its first byte, up to the end, the return, or the first that isn't
+// taken. False when the program is broken or nested too deeply.
+template <typename IsRunning, typename Take>
+[[nodiscard]] bool ReadProgram(CByteReader in, int& depth, IsRunning isRunning, Take take) {
+    const common::DepthGuard level(depth, kDeepestCall);
+    while (level.Ok() && isRunning() && in.GetRest() > 0) {
+        const int byte = in.ReadByte();
+        if (byte == kReturn) return true;
+        if (!take(byte, in) || !in.IsOk()) return false;
+    }
+    return level.Ok();
 }
 
 // The one or two bytes of a number from -1131 to 1131; false for any other.

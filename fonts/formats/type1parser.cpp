@@ -2,7 +2,6 @@
 
 #include "base/trace.h"
 #include "common/checked.h"
-#include "common/depthguard.h"
 #include "fonts/formats/charstring.h"
 
 #include <algorithm>
@@ -55,22 +54,16 @@ double CType1CharStringParser::ParseWidth(const TProgram& program) {
 }
 
 void CType1CharStringParser::Execute(const TProgram& program) {
-    const common::DepthGuard level(m_depth, PS::kDeepestCall);
-    if (!level.Ok()) return Fail();
-    PS::CByteReader in(program);
-    while (m_state == TState::Running && in.GetRest() > 0) {
-        const int byte = in.ReadByte();
-        if (byte >= 32) {
-            // Unlike in the later language the longest form is a whole number.
-            Push(byte == 255 ? static_cast<std::int32_t>(in.ReadUInt32()) : PS::ReadNumber(byte, in));
-        } else if (byte == kReturn) {
-            return;
-        } else {
-            if (!m_limit.Take()) return Fail();
+    const auto isRunning = [this] { return m_state == TState::Running; };
+    const auto take = [this](int byte, PS::CByteReader& in) {
+        if (byte < 32 && !m_limit.Take()) return false;
+        if (byte < 32)
             ExecuteOperator(byte, in);
-        }
-        if (!in.IsOk()) return Fail();
-    }
+        else // unlike in the later language the longest form is a whole number
+            Push(byte == 255 ? static_cast<std::int32_t>(in.ReadUInt32()) : PS::ReadNumber(byte, in));
+        return true;
+    };
+    if (!PS::ReadProgram(PS::CByteReader(program), m_depth, isRunning, take)) Fail();
 }
 
 void CType1CharStringParser::ExecuteOperator(int op, PS::CByteReader& in) {

@@ -2,7 +2,6 @@
 
 #include "base/trace.h"
 #include "common/checked.h"
-#include "common/depthguard.h"
 #include "fonts/formats/charstring.h"
 
 #include <algorithm>
@@ -75,22 +74,17 @@ double CType2Parser::ParseWidth(std::size_t glyph) {
 }
 
 void CType2Parser::Execute(CData program) {
-    const common::DepthGuard level(m_depth, PS::kDeepestCall);
-    if (!level.Ok()) return Fail();
-    PS::CByteReader in(program);
-    while (m_state == TState::Running && in.GetRest() > 0) {
-        const int byte = in.ReadByte();
-        if (byte >= 32 || byte == kShortInt) {
-            if (m_count == m_stack.size()) return Fail();
+    const auto isRunning = [this] { return m_state == TState::Running; };
+    const auto take = [this](int byte, PS::CByteReader& in) {
+        const bool isNumber = byte >= 32 || byte == kShortInt;
+        if (isNumber ? m_count == m_stack.size() : !m_limit.Take()) return false;
+        if (isNumber)
             m_stack[m_count++] = PS::ReadNumber(byte, in);
-        } else if (byte == kReturn) {
-            return;
-        } else {
-            if (!m_limit.Take()) return Fail();
+        else
             ExecuteOperator(byte, in);
-        }
-        if (!in.IsOk()) return Fail();
-    }
+        return true;
+    };
+    if (!PS::ReadProgram(PS::CByteReader(program), m_depth, isRunning, take)) Fail();
 }
 
 void CType2Parser::ExecuteOperator(int op, PS::CByteReader& in) {

@@ -1,7 +1,7 @@
 #include "mrc/analysis/bitmap.h"
 
 #include "base/filters/rows.h"
-#include "mrc/analysis/luma.h"
+#include "pdf/color/colorimetry.h"
 #include "platform/memory.h"
 
 #include <algorithm>
@@ -74,7 +74,8 @@ COCRImage Binarize(const COCRImage& image, int threshold) {
         unsigned char* to = bitonal.GetRow(y);
         for (std::size_t x = 0; x < image.width; ++x) {
             const unsigned char* pixel = from + x * (image.bitsPerPixel / 8);
-            const int gray = image.bitsPerPixel == 24 ? ComputeLuma(pixel[0], pixel[1], pixel[2]) : pixel[0];
+            const int gray =
+                image.bitsPerPixel == 24 ? PDF::ComputeGray(pixel[0], pixel[1], pixel[2]) : pixel[0];
             if (gray > threshold) to[x / 8] = static_cast<unsigned char>(to[x / 8] | 0x80 >> x % 8);
         }
     }

@@ -4,7 +4,7 @@
 #include "mrc/analysis/blockstatistics.h"
 #include "mrc/analysis/grayband.h"
 #include "mrc/analysis/grounds.h"
-#include "mrc/analysis/luma.h"
+#include "pdf/color/colorimetry.h"
 
 #include <algorithm>
 #include <utility>
@@ -21,7 +21,7 @@ std::uint8_t ComputeGlobalThreshold(const COCRImage& page) {
     std::uint8_t middle[3]{};
     for (std::size_t i = 0; i < page.bitsPerPixel / 8; ++i)
         middle[i] = static_cast<std::uint8_t>((brightest[i] - darkest[i]) / 2 + darkest[i]);
-    return page.bitsPerPixel == 24 ? ComputeLuma(middle[0], middle[1], middle[2]) : middle[0];
+    return page.bitsPerPixel == 24 ? PDF::ComputeGray(middle[0], middle[1], middle[2]) : middle[0];
 }
 
 // Lets thresholds grow by a block in each direction into those that have none.

@@ -12,7 +12,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#if defined(__GLIBC__) && !defined(__clang__) && !defined(__SANITIZE_THREAD__)
+// The sanitizers have allocators of their own.
+#if defined(__GLIBC__) && !defined(__clang__) && !defined(__SANITIZE_THREAD__) &&                            \
+    !defined(__SANITIZE_ADDRESS__)
 
 namespace {
 
@@ -30,25 +32,20 @@ bool Fails() {
 
 } // namespace
 
-// Those of all libraries in the process come here, too. With AddressSanitizer only those of C do.
+// Those of all libraries in the process come here, too.
 extern "C" {
-#ifdef __SANITIZE_ADDRESS__
-#define NEXT(function) __interceptor_##function
-#else
-#define NEXT(function) __libc_##function
-#endif
-void* NEXT(malloc)(std::size_t size);
-void* NEXT(calloc)(std::size_t count, std::size_t size);
-void* NEXT(realloc)(void* block, std::size_t size);
+void* __libc_malloc(std::size_t size);
+void* __libc_calloc(std::size_t count, std::size_t size);
+void* __libc_realloc(void* block, std::size_t size);
 
 void* malloc(std::size_t size) {
-    return Fails() ? nullptr : NEXT(malloc)(size);
+    return Fails() ? nullptr : __libc_malloc(size);
 }
 void* calloc(std::size_t count, std::size_t size) {
-    return Fails() ? nullptr : NEXT(calloc)(count, size);
+    return Fails() ? nullptr : __libc_calloc(count, size);
 }
 void* realloc(void* block, std::size_t size) {
-    return Fails() ? nullptr : NEXT(realloc)(block, size);
+    return Fails() ? nullptr : __libc_realloc(block, size);
 }
 }
 
