@@ -2,6 +2,7 @@
 
 #include "testfolder.h"
 
+#include <cstdio>
 #include <gtest/gtest.h>
 
 #include <fcntl.h>
@@ -108,6 +109,7 @@ TEST_F(FileTest, AFailedReadIsNotTheEnd) {
 TEST_F(FileTest, AClosedPipeIsAnErrorNotTheEnd) {
     int ends[2];
     ASSERT_EQ(pipe(ends), 0);
+    std::fflush(stdout); // the report of this program so far
     const int before = dup(1);
     dup2(ends[1], 1);
     close(ends[1]);
@@ -126,6 +128,7 @@ TEST_F(FileTest, AClosedPipeIsAnErrorNotTheEnd) {
 }
 
 TEST_F(FileTest, AStandardHandleGoesOnWhereOthersStopped) {
+    std::fflush(stdout); // the report of this program so far
     const int before = dup(1);
     const int target = open(folder.Bytes("out").c_str(), O_CREAT | O_RDWR, 0600);
     dup2(target, 1);
