@@ -70,8 +70,8 @@ struct CAnalysis {
     // Forms by number, of redundant ones the representative, that set colours without choosing a colour
     // space: they mean the one that is current where they are drawn.
     std::set<std::uint32_t> colorHeirs;
-    // Something relies on the colours of the document as they are: transfer functions for instance, or
-    // content that nobody has read.
+    // Something relies on the colours of the document as they are: transfer functions for instance, default
+    // colour spaces, or content that nobody has read.
     bool needsItsColors = false;
 
     // Null for an image that no content draws; those are copied as they are.

@@ -28,6 +28,28 @@ void InheritColors(CGraphicsState& state) {
     state.stroke = state.fill = {};
 }
 
+// By a grid of colours, as a screen shows them. What remains between two descriptions of sRGB isn't seen.
+bool ShowsSameColors(const CColorSpace& space, const CColorSpace& device) {
+    constexpr int steps = 4;
+    constexpr double tolerance = .02;
+    const int components = device.GetNComponents();
+    if (space.GetNComponents() != components) return false;
+    std::vector<int> place(static_cast<std::size_t>(components), 0);
+    while (true) {
+        CColorValue color;
+        for (const int step : place) color.Add(static_cast<double>(step) / steps);
+        const CColorValue shown = space.ConvertColor(color, TPixelFormat::RGB);
+        const CColorValue wanted = device.ConvertColor(color, TPixelFormat::RGB);
+        if (shown.GetCount() != wanted.GetCount()) return false;
+        for (int i = 0; i < wanted.GetCount(); ++i)
+            if (std::abs(shown[i] - wanted[i]) > tolerance) return false;
+        const auto next = std::ranges::find_if(place, [](int step) { return step < steps; });
+        if (next == place.end()) return true;
+        std::fill(place.begin(), next, 0);
+        ++*next;
+    }
+}
+
 bool IsBlended(const CRareState& state) {
     return state.fillAlpha < 1 || state.softMask || state.blendMode != TBlendMode::Normal;
 }
@@ -59,6 +81,7 @@ COptContentAnalyzer::COptContentAnalyzer(CContentAnalysis& analysis, BSE::CByteS
 bool COptContentAnalyzer::Parse(CParserContext& context) {
     m_clip = GetBox();
     m_clip.Transform(context.state.ctm);
+    if (!m_place.isCopied) FindDefaultSpaces(context.resources);
     const bool isRead = CContentParser::Parse(context);
     m_analysis.isIncomplete |= IsIncomplete();
     return isRead;
@@ -149,6 +172,27 @@ void COptContentAnalyzer::FindTransferFunctions(const CObjectPtr& extGState) {
     for (const std::string_view key : {"TR", "TR2"}) {
         const CObjectPtr transfer = extGState[key];
         if (transfer && !transfer.IsName("Identity") && !transfer.IsName("Default"))
+            m_analysis.results.needsItsColors = true;
+    }
+}
+
+// They stand in for the device spaces (ISO 32000-1, 8.6.5.6), and so would change converted colours as well.
+// Some readers pass them on to the forms that content draws, others don't.
+void COptContentAnalyzer::FindDefaultSpaces(const CResources& resources) {
+    constexpr std::pair<std::string_view, TColorSpaceFamily> defaults[] = {
+        {"DefaultGray", TColorSpaceFamily::DeviceGray},
+        {"DefaultRGB", TColorSpaceFamily::DeviceRGB},
+        {"DefaultCMYK", TColorSpaceFamily::DeviceCMYK},
+    };
+    for (const auto& [name, family] : defaults) {
+        const CObjectPtr object = resources.GetColorSpace(name);
+        if (!object || m_analysis.results.needsItsColors) continue;
+        const CColorSpace* space = FindColorSpace(object);
+        const CColorSpace* device = GetDocument().GetColorSpaces().GetDevice(family);
+        if (space == device || m_analysis.plainDefaults.contains(space)) continue;
+        if (space && ShowsSameColors(*space, *device))
+            m_analysis.plainDefaults.insert(space);
+        else
             m_analysis.results.needsItsColors = true;
     }
 }

@@ -24,6 +24,8 @@ struct CContentAnalysis {
     // where they are drawn makes no difference.
     std::set<std::pair<std::uint32_t, int>> doneStreams = {};
     std::set<std::pair<const CFont*, int>> doneFonts = {};
+    // Default colour spaces whose colours are those of the device.
+    std::set<const CColorSpace*> plainDefaults = {};
 
     // Of redundant fonts the representative.
     [[nodiscard]] CFont* FindFont(const CObjectPtr& dictionary);
@@ -82,6 +84,7 @@ private:
     void AddPoint(double x, double y);
     [[nodiscard]] BSE::CRect GetVisibleBox(const BSE::CTransformMatrix& space) const;
     void FindTransferFunctions(const CObjectPtr& extGState);
+    void FindDefaultSpaces(const CResources& resources);
     void AnalyzePattern(std::string_view name, const CObjectPtr& pattern);
     void AnalyzeGlyphs(const CFont& font);
     void AnalyzeCopied(std::string_view name, const CObjectPtr& object, const CObjectPtr& resources,

@@ -230,8 +230,10 @@ void CContentPass::WriteForm(const CObjectPtr& form, const CIndirectPtr& copy, c
     const bool stays = mustStay || (copier.IsExact() && stored->GetSize() >= GetContentCost(form));
 
     copy->SetValueObject(m_objects.Copy(GetFormEntries(form, stays)));
-    if (!isDependent && (resources.IsIndirect() || used.GetTarget().GetSize() > 0))
-        copy.AddEntry("Resources", used.GetTarget());
+    // A form that has none takes the page's, and with them the default colour spaces.
+    const bool needsResources =
+        resources.IsIndirect() || used.GetTarget().GetSize() > 0 || (resources && m_analysis.needsItsColors);
+    if (!isDependent && needsResources) copy.AddEntry("Resources", used.GetTarget());
     if (!form["Subtype"]) copy.AddEntry("Subtype", Make<CNameObject>("Form"));
     if (!form["BBox"]) copy.AddEntry("BBox", defaultBox);
     if (stays)

@@ -219,7 +219,7 @@ void CImagePass::Change(CWork& work) {
     CImage& image = work.image;
     // A mask covers an image whatever size that has.
     if (m_options.clipImages && !work.mask) work.area = Crop(image, work.use);
-    if (m_options.reduceColorComplexity) {
+    if (m_options.reduceColorComplexity && !m_analysis.needsItsColors) {
         TColorCount colors{};
         const bool isReduced = image.ReduceColors(colors);
         work.isOneColor = isReduced && colors == TColorCount::One;

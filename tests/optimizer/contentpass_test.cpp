@@ -160,6 +160,53 @@ TEST(ContentPass, KeepsTheColorsThatSomethingReliesOn) {
     }
 }
 
+// Default colour spaces change what is drawn in device colours, converted ones included. Those that mean the
+// device's own colours, as most do, make no difference.
+TEST(ContentPass, KeepsColorsWhereDefaultSpacesChangeThem) {
+    struct Case {
+        std::string page;
+        std::string form;
+        std::string pattern;
+        bool isKept;
+    };
+    const std::string white = "<</WhitePoint[.9505 1 1.089]";
+    const std::string primaries = "/Matrix[.4124 .2126 .0193 .3576 .7152 .1192 .1805 .0722 .9505]>>]";
+    const std::string linear = "/DefaultRGB[/CalRGB" + white + primaries;
+    const std::string usual = "/DefaultRGB[/CalRGB" + white + "/Gamma[2.2 2.2 2.2]" + primaries;
+    for (const auto& [page, form, pattern, isKept] : {
+             Case{"", "", "", false}, Case{linear, "", "", true}, Case{usual, "", "", false},
+             Case{"/DefaultRGB/DeviceRGB", "", "", false},
+             Case{"/DefaultGray[/CalGray" + white + ">>]", "", "", true},
+             Case{"/DefaultCMYK[/DeviceN[/A/B/C/D]/DeviceGray 8 0 R]", "", "", true},
+             Case{"", linear, "", true}, Case{"", "", linear, false}, // which is copied as it is
+         }) {
+        const auto resources = [](const std::string& spaces) {
+            return "/Resources<<" + (spaces.empty() ? "" : "/ColorSpace<<" + spaces + ">>") + ">>";
+        };
+        const std::string area = "0 0 9 9 re f ";
+        CSaved saved({"/Resources<</ColorSpace<<" + page +
+                      ">>/XObject<</F 5 0 R/I 6 0 R>>/Pattern<</P 7 0 R>>>>/Contents 4 0 R"},
+                     {SpellStream("", Wordy(".5 g " + area + "/F Do /I Do /Pattern cs /P scn " + area)),
+                      Form(resources(form), Wordy(".5 g " + area)),
+                      SpellStream("/Subtype/Image/Width 100/Height 3/BitsPerComponent 8/ColorSpace/DeviceRGB",
+                                  std::string(300, '1') + std::string(300, '2') + std::string(300, '3')),
+                      SpellStream("/PatternType 1/PaintType 1/BBox[0 0 9 9]" + resources(pattern), area),
+                      SpellStream("/FunctionType 4/Domain[0 1 0 1 0 1 0 1]/Range[0 1]", "{pop pop pop}")},
+                     [](COptions& options) {
+                         options.optimizeResources = options.reduceColorComplexity = true;
+                         options.continuousCompressions = 1 << eComprFlate;
+                         options.colorConversion = eConvRGB;
+                     });
+        const std::string gray = isKept ? ".5 g " : ".5 .5 .5 rg ";
+        EXPECT_EQ(saved.GetContent(1).substr(0, gray.size()), gray) << page << form << pattern;
+        const CObjectPtr objects = saved.GetPage(1)["Resources"]["XObject"];
+        EXPECT_EQ(ReadText(objects["F"].GetDecodedStream()), gray + area) << page << form << pattern;
+        EXPECT_EQ(objects["I"]["ColorSpace"].GetName(), isKept ? "DeviceRGB" : "DeviceGray") << page << form;
+        // Without any of its own the form would draw with the page's default spaces.
+        EXPECT_EQ(objects["F"]["Resources"].IsDictionary(), isKept) << page << form << pattern;
+    }
+}
+
 // What other programs install must not change colours: some bring a profile whose black ink is gray.
 TEST(ContentPass, KeepsBlackInkBlack) {
     CSaved saved({"/Contents 4 0 R"}, {SpellStream("", "0 0 0 1 k 0 0 9 9 re f")}, [](COptions& options) {
