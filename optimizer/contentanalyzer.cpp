@@ -30,24 +30,22 @@ void InheritColors(CGraphicsState& state) {
 
 // By a grid of colours, as a screen shows them. What remains between two descriptions of sRGB isn't seen.
 bool ShowsSameColors(const CColorSpace& space, const CColorSpace& device) {
-    constexpr int steps = 4;
+    constexpr int levels = 5;
     constexpr double tolerance = .02;
     const int components = device.GetNComponents();
     if (space.GetNComponents() != components) return false;
-    std::vector<int> place(static_cast<std::size_t>(components), 0);
-    while (true) {
+    const int count = static_cast<int>(std::pow(levels, components));
+    for (int place = 0; place < count; ++place) {
         CColorValue color;
-        for (const int step : place) color.Add(static_cast<double>(step) / steps);
+        for (int i = 0, rest = place; i < components; ++i, rest /= levels)
+            color.Add(static_cast<double>(rest % levels) / (levels - 1));
         const CColorValue shown = space.ConvertColor(color, TPixelFormat::RGB);
         const CColorValue wanted = device.ConvertColor(color, TPixelFormat::RGB);
         if (shown.GetCount() != wanted.GetCount()) return false;
         for (int i = 0; i < wanted.GetCount(); ++i)
             if (std::abs(shown[i] - wanted[i]) > tolerance) return false;
-        const auto next = std::ranges::find_if(place, [](int step) { return step < steps; });
-        if (next == place.end()) return true;
-        std::fill(place.begin(), next, 0);
-        ++*next;
     }
+    return true;
 }
 
 bool IsBlended(const CRareState& state) {

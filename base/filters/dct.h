@@ -24,6 +24,9 @@ struct CDCTParameters {
     // -1: as the data say, or as is usual; 0: none; 1: YCbCr for three components, YCCK for four; 2, encoder
     // only: YCCK
     std::int32_t ColorTransform = -1;
+    // Encoder only, with no transform: the last two of three components are differences of colour by
+    // themselves.
+    bool IsLab = false;
     // Readers of files take CMYK samples behind the marker for complements.
     bool HasAdobeMarker = false;
     std::uint32_t Quality = 75; // 0 to 100

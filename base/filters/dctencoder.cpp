@@ -65,7 +65,12 @@ bool CDCTEncodeFilter::Codec::Start(const CDCTParameters& parameters) {
 void CDCTEncodeFilter::Codec::SetColors(const CDCTParameters& parameters) {
     const int transform = parameters.ColorTransform;
     jpeg.write_Adobe_marker = parameters.HasAdobeMarker;
+    // With an Adobe marker, which tells readers that there is none.
     if (transform == 0 && jpeg.in_color_space == JCS_RGB) jpeg_set_colorspace(&jpeg, JCS_RGB);
+    for (int i = 1; parameters.IsLab && i < jpeg.num_components; ++i) {
+        jpeg_component_info& component = jpeg.comp_info[i];
+        component.quant_tbl_no = component.dc_tbl_no = component.ac_tbl_no = 1; // made for chrominance
+    }
     if (transform == 1 && jpeg.input_components == 3) jpeg_set_colorspace(&jpeg, JCS_YCbCr);
     if ((transform == 1 || transform == 2) && jpeg.input_components == 4)
         jpeg_set_colorspace(&jpeg, JCS_YCCK);

@@ -12,6 +12,8 @@
 #include "pdf/core/imageinfo.h"
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 
 namespace PDF {
 namespace {
@@ -112,6 +114,22 @@ CObjectPtr MakeColorSpace(const BSE::CJPXParameters& jpx) {
     return indexed;
 }
 
+// Profiles may describe it as well, and name it in their header (ICC.1, 7.2.6).
+bool IsLab(const CColorSpaceInfo& colorSpace) {
+    if (colorSpace.family != TColorSpaceFamily::ICCBased) return colorSpace.family == TColorSpaceFamily::Lab;
+    std::array<unsigned char, 20> header{};
+    const BSE::CByteStreamPtr profile = colorSpace.parameters.GetDecodedStream();
+    return profile.IsValid() && profile->ReadAll(header.data(), header.size()) == header.size() &&
+           std::memcmp(&header[16], "Lab ", 4) == 0;
+}
+
+// Than cyan, magenta and yellow, which are to paper what red, green and blue are to a screen.
+bool HasOtherInks(const CObjectPtr& colorSpace) {
+    if (ReadColorSpace(colorSpace).family != TColorSpaceFamily::DeviceN) return false;
+    const CObjectPtr inks = colorSpace[1];
+    return !inks[0].IsName("Cyan") || !inks[1].IsName("Magenta") || !inks[2].IsName("Yellow");
+}
+
 BSE::JPXColorSpace GetJPXColorSpace(std::optional<TColorSpaceFamily> family, int components) {
     if (components == 3) return BSE::JPXColorSpace::RGB;
     if (components == 4) return BSE::JPXColorSpace::CMYK;
@@ -123,10 +141,12 @@ BSE::JPXColorSpace GetJPXColorSpace(std::optional<TColorSpaceFamily> family, int
 }
 
 void DescribeColors(const CColorSpaceInfo& colorSpace, BSE::CJPXParameters& jpx) {
-    if (colorSpace.family == TColorSpaceFamily::Lab) {
+    if (IsLab(colorSpace)) {
         jpx.ColorSpace = BSE::JPXColorSpace::Lab;
         const CObjectPtr range = colorSpace.parameters["Range"];
-        for (int i = 0; i < 4; ++i) jpx.LabRange[i + 2] = range[i].GetInteger(i % 2 == 0 ? -100 : 100);
+        const int first = range.GetSize() == 6 ? 2 : 0; // profiles tell that of L* as well
+        for (int i = 0; i < 4; ++i)
+            jpx.LabRange[i + 2] = range[first + i].GetInteger(i % 2 == 0 ? -100 : 100);
     } else if (colorSpace.family == TColorSpaceFamily::Indexed) {
         jpx.ColorSpace = GetJPXColorSpace(colorSpace.baseFamily, colorSpace.baseComponents);
         jpx.PaletteEntries = static_cast<std::uint32_t>(colorSpace.paletteSize);
@@ -211,7 +231,8 @@ BSE::CByteStreamPtr CreateFaxEncodeFilter(BSE::CByteStreamPtr target, const CObj
 BSE::CByteStreamPtr CreateDCTEncodeFilter(BSE::CByteStreamPtr target, const CObjectPtr& holder,
                                           const CObjectPtr& parameters) {
     const CImageInfo image(holder);
-    const int components = image.GetColorSpace().components;
+    const CColorSpaceInfo colorSpace = image.GetColorSpace();
+    const int components = colorSpace.components;
     if (image.GetBitsPerComponent() > 8 || components == 0) return {};
     BSE::CDCTParameters dct;
     dct.Width = ToSize(image.GetWidth());
@@ -222,7 +243,9 @@ BSE::CByteStreamPtr CreateDCTEncodeFilter(BSE::CByteStreamPtr target, const CObj
     if (components == 4) dct.ColorSpace = BSE::DCTColorSpace::CMYK;
     if (components == 3) {
         dct.ColorSpace = BSE::DCTColorSpace::RGB;
-        dct.ColorTransform = 1;
+        dct.IsLab = IsLab(colorSpace);
+        // What sets brightness apart in RGB would mix Lab, or inks, and take away half of their detail.
+        dct.ColorTransform = !dct.IsLab && !HasOtherInks(image.Get("ColorSpace", "CS")) ? 1 : 0;
     }
     return BSE::MakeObject<BSE::CDCTEncodeFilter>(std::move(target), dct, GetContext(holder));
 }

@@ -130,6 +130,25 @@ TEST(FilterFactory, SetsImageFiltersUpFromTheImage) {
     }
 }
 
+// Half of the colour's detail may go only where brightness has been set apart from it.
+TEST(FilterFactory, JpegKeepsTheDetailOfLabAndInks) {
+    CFile file;
+    const std::string image = "<</Width 16/Height 16/BitsPerComponent 8/ColorSpace";
+    ASSERT_TRUE(file.Open(MakeMemory(
+        SpellFile({"<</Type/Catalog>>", SpellStream("/N 3", std::string(16, ' ') + "Lab "),
+                   image + "[/Lab<<>>]>>", image + "[/ICCBased 2 0 R]>>",
+                   image + "[/DeviceN[/Orange/Blue/Black]/DeviceCMYK null]>>", image + "/DeviceRGB>>"}))));
+    std::string stripes; // of the last component
+    for (int i = 0; i < 16 * 16; ++i) stripes += {'\x60', '\x60', i % 2 == 0 ? '\x20' : '\x60'};
+    for (const std::uint32_t number : {3u, 4u, 5u, 6u}) {
+        CObjectPtr parameters;
+        const std::string data = Encode(stripes, "DCTDecode", file.GetObject(number), parameters);
+        const int change =
+            GetLargestDifference(Decode(data, "DCTDecode", file.GetObject(number), {}), stripes);
+        EXPECT_EQ(change < 10, number != 6) << number << ": " << change;
+    }
+}
+
 // A fax image without an end mark is as high as its dictionary says.
 TEST(FilterFactory, TakesRowsFromTheImage) {
     const CObjectPtr image = Parse("<</Width 8/Height 1000>>");
