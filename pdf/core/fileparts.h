@@ -5,6 +5,7 @@
 #include "pdf/core/filereader.h"
 #include "pdf/core/filewriter.h"
 #include "pdf/core/recentvalues.h"
+#include "pdf/core/sharedvalues.h"
 #include "pdf/core/streamobject.h"
 #include "pdf/core/xref.h"
 
@@ -36,6 +37,7 @@ struct CFileParts {
     CFileParser::Header header;            // the version is raised by that of the catalog
     Trailer trailer;
     CRecentValues recentValues; // objects take themselves off when the table goes
+    CSharedValues sharedValues;
     CXRefTable table;
     CCopyMap copies;
     CFileReader reader;

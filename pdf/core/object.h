@@ -241,6 +241,8 @@ class CArrayObject final : public CObject {
 public:
     static constexpr ObjectType kType = ObjectType::Array;
     CArrayObject() : CObject(kType) {}
+    explicit CArrayObject(std::vector<CObjectRef> elements)
+        : CObject(kType), m_elements(std::move(elements)) {}
     [[nodiscard]] std::vector<CObjectRef>& GetElements() { return m_elements; }
 
 private:

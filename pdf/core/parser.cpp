@@ -72,17 +72,20 @@ CObjectPtr CParser::ParseObject(CObjectId owner) {
         break;
     case TTokenType::Integer:
         if (m_file && m_scanner->IsReferenceAhead()) return ParseReference();
-        value = Make<CIntegerObject>(m_scanner->GetInteger());
+        value = m_file ? m_file->GetParts().sharedValues.GetInteger(m_scanner->GetInteger())
+                       : Make<CIntegerObject>(m_scanner->GetInteger());
         break;
     case TTokenType::Real:
-        value = Make<CRealObject>(m_scanner->GetReal(), true);
+        value = m_file ? m_file->GetParts().sharedValues.GetReal(m_scanner->GetReal())
+                       : Make<CRealObject>(m_scanner->GetReal(), true);
         break;
     case TTokenType::String:
         value = ParseString(owner);
         break;
     case TTokenType::Name:
         CheckNameEncoding(m_scanner->GetText());
-        value = Make<CNameObject>(m_scanner->GetText());
+        value = m_file ? m_file->GetParts().sharedValues.GetName(m_scanner->GetText())
+                       : Make<CNameObject>(m_scanner->GetText());
         break;
     case TTokenType::ArrayBegin:
         return ParseArray(owner);
@@ -104,26 +107,38 @@ CObjectPtr CParser::ParseString(CObjectId owner) {
 
 CObjectPtr CParser::ParseArray(CObjectId owner) {
     const common::DepthGuard level(m_depth, kDeepest);
-    const CObjectPtr array = Make<CArrayObject>();
     if (!level.Ok()) {
         SkipContainer();
-        return array;
+        return Make<CArrayObject>();
     }
+    const std::size_t first = m_elements.size();
+    const bool isClosed = ParseElements(owner);
+    const auto begin = m_elements.begin() + static_cast<std::ptrdiff_t>(first);
+    CObjectPtr array = Make<CArrayObject>(
+        std::vector<CObjectRef>(std::make_move_iterator(begin), std::make_move_iterator(m_elements.end())));
+    m_elements.resize(first);
+    if (!isClosed) return array;
+    if (array.GetSize() >= 8192 && LimitsContainers()) Report(std::make_unique<BSE::CError>(PDF_W_ARRAYSIZE));
+    m_scanner->GetToken();
+    return array;
+}
+
+// False when the array never ends.
+bool CParser::ParseElements(CObjectId owner) {
     const common::DepthGuard open(m_openArrays, kDeepest);
     m_scanner->GetToken();
     while (m_scanner->GetType() != TTokenType::ArrayEnd) {
         if (StartsValue(m_scanner->GetType())) {
-            array.Add(ParseObject(owner));
+            const CObjectPtr element = ParseObject(owner);
+            m_elements.emplace_back(element.Get());
         } else if (m_file && IsStrayWord(m_scanner->GetType())) {
-            array.Add({}); // what follows keeps its place
+            m_elements.emplace_back(); // what follows keeps its place
             m_scanner->GetToken();
         } else {
-            return array;
+            return false;
         }
     }
-    if (array.GetSize() >= 8192 && LimitsContainers()) Report(std::make_unique<BSE::CError>(PDF_W_ARRAYSIZE));
-    m_scanner->GetToken();
-    return array;
+    return true;
 }
 
 CObjectPtr CParser::ParseDictionary(CObjectId owner) {

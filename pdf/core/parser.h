@@ -7,6 +7,7 @@
 #include "pdf/core/scanner.h"
 
 #include <memory>
+#include <vector>
 
 namespace PDF {
 
@@ -57,6 +58,7 @@ protected:
 
 private:
     [[nodiscard]] CObjectPtr ParseString(CObjectId owner);
+    bool ParseElements(CObjectId owner);
     [[nodiscard]] bool IsAtKey(CObjectId owner);
     void SkipContainer();
     void CheckNameEncoding(std::string_view name);
@@ -65,6 +67,7 @@ private:
     CFile* m_file;
     std::unique_ptr<CScanner> m_scanner;
     std::uint32_t m_objectNumber = 0;
+    std::vector<CObjectRef> m_elements; // of all arrays that aren't complete yet
     int m_depth = 0;
     int m_openArrays = 0;
     bool m_countsFromHeader;

@@ -83,6 +83,18 @@ TEST(Parser, PassesOverStrayWordsInFiles) {
         EXPECT_EQ(CContent::Write(file.GetObject(i + 2).GetDirect()), cases[i].value);
 }
 
+TEST(Parser, KeepsEqualValuesOfAFileOnce) {
+    CFile file;
+    ASSERT_TRUE(file.Open(MakeMemory(SpellFile({"<</Type/Catalog>>", "[7 .5 /A [7 .5 /A 8 1.5 /B]]"}))));
+    const CObjectPtr array = file.GetObject(2);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(array[i], array[3][i]) << i;
+        EXPECT_NE(array[i], array[3][i + 3]) << i;
+    }
+    array.SetAt(0, Make<CIntegerObject>(9));
+    EXPECT_EQ(CContent::Write(array.GetDirect()), "[9 0.5 /A [7 0.5 /A 8 1.5 /B]]");
+}
+
 TEST(Parser, SkipsWhatNestsWithoutEnd) {
     const int depth = 1'000'000;
     CContent open(std::string(depth, '['));
