@@ -164,6 +164,10 @@ CIndirectPtr CFile::GetInputObject(std::uint32_t number, std::uint32_t generatio
     return m_parts->table.GetObject(number, generation);
 }
 
+void CFile::UnloadObjects() {
+    m_parts->table.UnloadObjects();
+}
+
 CObjectPtr CFile::GetRoot() const {
     return m_parts->trailer.root;
 }

@@ -48,6 +48,8 @@ public:
     // A stream of these data, compressed; nothing when that fails.
     [[nodiscard]] CIndirectPtr NewStream(std::span<const unsigned char> data);
     [[nodiscard]] CIndirectPtr NewStream(std::string_view text);
+    // Lets go of all values that can be read again and that nobody is using.
+    void UnloadObjects();
     // An unknown number gives an object without a value; only one that no object can have gives nothing.
     [[nodiscard]] CObjectPtr GetObject(std::uint32_t number, std::uint32_t generation = 0);
     // Never makes an entry: empty for free and unknown numbers.

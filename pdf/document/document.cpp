@@ -204,6 +204,11 @@ void CDocument::Abandon() {
     CloseInitialDocument();
 }
 
+void CDocument::Unload() {
+    m_fonts.Clear();
+    m_file->UnloadObjects();
+}
+
 // Before the file: none of them may outlive its objects.
 void CDocument::ReleaseObjects() {
     m_fonts.Clear();

@@ -65,6 +65,9 @@ public:
     virtual bool Close();
     // Closes without finishing what was being written.
     void Abandon();
+    // Gives back the memory of what has been read. It is read again when somebody asks for it, but fonts that
+    // were made from the document are gone.
+    void Unload();
     // What has been opened, for reading it again: of an FDF file the document that was made with it.
     [[nodiscard]] BSE::CByteStreamPtr GetStream() const {
         return (m_ownFile ? *m_ownFile : *m_file).GetStream();

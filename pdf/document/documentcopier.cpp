@@ -42,6 +42,7 @@ bool CDocumentCopier::SaveAs(BSE::CByteStreamPtr stream, const CProtection& prot
     }
     if (m_linearize) m_output.GetMetadata().AddHistoryEvent("linearized");
     guard.output = nullptr;
+    m_input.Unload(); // finishing the output takes memory of its own
     return m_output.Close();
 }
 
