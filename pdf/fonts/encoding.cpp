@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <numeric>
 
 namespace PDF {
 namespace {
@@ -316,23 +317,21 @@ void CSimpleEncoding::UseProgramNames(const std::vector<std::string>& names) {
 
 void CSimpleEncoding::SetName(int code, std::string_view name) {
     const auto place = FindGlyphName(name);
-    m_names[code] = place ? kGlyphList[*place].name : m_ownNames.emplace_back(name);
+    m_names[code] = place ? kGlyphList[*place].name : m_ownNames.emplace_front(name);
 }
 
 void CSimpleEncoding::BuildIndex() {
-    for (int code = 0; code < 256; ++code) {
-        const std::string_view name = m_names[code];
-        if (!name.empty()) m_codesByName.emplace_back(name, name == ".notdef" ? 0 : code);
-        m_codesByCharacter.emplace_back(m_characters[code], code);
-    }
-    // Of several codes the lowest counts.
-    const auto keepFirst = [](auto& codes) {
-        std::ranges::sort(codes);
-        const auto isSame = [](const auto& a, const auto& b) { return a.first == b.first; };
-        codes.erase(std::unique(codes.begin(), codes.end(), isSame), codes.end());
+    const auto sortCodes = [](const auto& values) {
+        const auto getValue = [&](std::uint8_t code) { return values[code]; };
+        std::array<std::uint8_t, 256> codes;
+        std::iota(codes.begin(), codes.end(), std::uint8_t{0});
+        std::ranges::stable_sort(codes, {}, getValue);
+        const auto repeated = std::ranges::unique(codes, {}, getValue);
+        return std::vector<std::uint8_t>(codes.begin(), repeated.begin());
     };
-    keepFirst(m_codesByName);
-    keepFirst(m_codesByCharacter);
+    m_codesByName = sortCodes(m_names);
+    std::erase_if(m_codesByName, [this](std::uint8_t code) { return IsUnnamed(m_names[code]); });
+    m_codesByCharacter = sortCodes(m_characters);
 }
 
 void CSimpleEncoding::Complete() {
@@ -360,17 +359,18 @@ std::bitset<128> CSimpleEncoding::GetUnicodeRanges() const {
 }
 
 std::optional<std::uint16_t> CSimpleEncoding::GetCode(char16_t character) const {
-    const auto found = std::ranges::lower_bound(m_codesByCharacter, character, {},
-                                                &std::pair<char16_t, std::uint8_t>::first);
-    if (found == m_codesByCharacter.end() || found->first != character) return std::nullopt;
-    return found->second;
+    const auto getCharacter = [this](std::uint8_t code) { return m_characters[code]; };
+    const auto found = std::ranges::lower_bound(m_codesByCharacter, character, {}, getCharacter);
+    if (found == m_codesByCharacter.end() || getCharacter(*found) != character) return std::nullopt;
+    return *found;
 }
 
 std::optional<std::uint8_t> CSimpleEncoding::GetCodeOfGlyphName(std::string_view name) const {
-    const auto found =
-        std::ranges::lower_bound(m_codesByName, name, {}, &std::pair<std::string_view, std::uint8_t>::first);
-    if (found == m_codesByName.end() || found->first != name) return std::nullopt;
-    return found->second;
+    const auto getName = [this](std::uint8_t code) { return m_names[code]; };
+    if (name == ".notdef") return 0; // whatever codes have it
+    const auto found = std::ranges::lower_bound(m_codesByName, name, {}, getName);
+    if (found == m_codesByName.end() || getName(*found) != name) return std::nullopt;
+    return *found;
 }
 
 } // namespace PDF

@@ -8,7 +8,7 @@
 #include <array>
 #include <bitset>
 #include <cstdint>
-#include <deque>
+#include <forward_list>
 #include <memory>
 #include <optional>
 #include <span>
@@ -153,10 +153,10 @@ private:
     bool m_hasUnicode = true;
     std::array<std::string_view, 256> m_names{};
     std::array<char16_t, 256> m_characters{};
-    std::deque<std::string> m_ownNames; // those that stand in no table
-    // Codes by name and by character, each once.
-    std::vector<std::pair<std::string_view, std::uint8_t>> m_codesByName;
-    std::vector<std::pair<char16_t, std::uint8_t>> m_codesByCharacter;
+    std::forward_list<std::string> m_ownNames; // those that stand in no table
+    // Codes in the order of their names and characters; of several that show the same the lowest alone.
+    std::vector<std::uint8_t> m_codesByName; // without .notdef
+    std::vector<std::uint8_t> m_codesByCharacter;
 };
 
 } // namespace PDF
