@@ -28,9 +28,23 @@ std::int64_t Advance(std::uint64_t position, std::uint64_t count) {
 
 } // namespace
 
-// A chunk that was skipped over by SetPos isn't allocated until something is written there.
+// A chunk that was skipped over by SetPos isn't allocated until something is written there. What lies behind
+// the length has no value yet.
 struct CMemoryStream::Chunks {
     explicit Chunks(std::uint64_t chunkSize) : size(chunkSize) {}
+
+    [[nodiscard]] std::unique_ptr<unsigned char[]> MakeChunk(std::uint64_t index) const {
+        return index * size < length ? std::make_unique<unsigned char[]>(size)
+                                     : std::make_unique_for_overwrite<unsigned char[]>(size);
+    }
+
+    void FillGap(std::uint64_t end) {
+        Cover(end);
+        const std::uint64_t offset = length % size;
+        if (unsigned char* chunk = offset != 0 ? table[length / size].get() : nullptr)
+            std::memset(chunk + offset, 0, std::min(size - offset, end - length));
+        length = end;
+    }
 
     void Cover(std::uint64_t end) {
         const std::uint64_t needed = (end + size - 1) / size;
@@ -76,8 +90,7 @@ bool CMemoryStream::SetPos(std::int64_t position) {
     const std::uint64_t target = Resolve(position, m_chunks->length);
     if (target > m_chunks->length) {
         if (target - m_chunks->length > kLargestGap) return false;
-        m_chunks->Cover(target);
-        m_chunks->length = target;
+        m_chunks->FillGap(target);
     }
     m_position = target;
     return true;
@@ -110,7 +123,7 @@ std::uint64_t CMemoryStream::Write(const unsigned char* from, std::uint64_t coun
     chunks.Cover(m_position + count);
     for (std::uint64_t left = count; left > 0;) {
         std::unique_ptr<unsigned char[]>& chunk = chunks.table[m_position / chunks.size];
-        if (!chunk) chunk = std::make_unique<unsigned char[]>(chunks.size);
+        if (!chunk) chunk = chunks.MakeChunk(m_position / chunks.size);
         const std::uint64_t offset = m_position % chunks.size;
         const std::uint64_t size = std::min(chunks.size - offset, left);
         std::memcpy(chunk.get() + offset, from, size);

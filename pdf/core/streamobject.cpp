@@ -174,7 +174,9 @@ CObjectPtr CIndirectObject::DropStreamEntries() {
 }
 
 BSE::CByteStreamPtr CIndirectObject::GetEncodeFilter(std::string_view filter, const CObjectPtr& parameters) {
-    const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
+    // Thousands of small ones, such as the appearances of annotations, wait together for being written.
+    constexpr std::uint64_t chunkSize = 1024;
+    const auto memory = BSE::MakeObject<BSE::CMemoryStream>(0, chunkSize);
     SetStreamObject(Make<CStreamObject>(memory));
     const CObjectPtr dictionary = DropStreamEntries();
     if (filter.empty()) return memory;

@@ -9,6 +9,7 @@
 
 #include <functional>
 #include <gtest/gtest.h>
+#include <memory>
 #include <numeric>
 #include <random>
 #include <sys/resource.h>
@@ -332,6 +333,9 @@ TEST(MemoryStreams, DuplicatesShareContentAndOutliveTheFirst) {
 }
 
 TEST(MemoryStreams, PositionsBehindTheEndReadAsZerosButHaveABound) {
+    std::vector<std::unique_ptr<Bytes>> freed; // whose bytes the streams may find in their memory
+    for (int i = 0; i < 9; ++i) freed.push_back(std::make_unique<Bytes>(8192, 0xFF));
+    freed.clear();
     const CByteStreamPtr streams[] = {Memory(1), new CBufferStream};
     for (const CByteStreamPtr& stream : streams) {
         EXPECT_TRUE(stream->SetPos(20000));
