@@ -74,6 +74,7 @@ bool CFieldText::CanLayOut(std::u16string_view text) {
 }
 
 CFieldText::CFieldText(ITextFont& font, std::u16string text) : m_font(font), m_text(std::move(text)) {
+    m_widths.reserve(m_text.size());
     for (const char16_t character : m_text)
         m_widths.push_back(character == u'\n' ? 0 : m_font.GetWidth(m_font.FindCode(character)));
 }

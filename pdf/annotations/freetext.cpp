@@ -5,6 +5,8 @@
 #include "pdf/annotations/lineending.h"
 #include "pdf/annotations/shapebox.h"
 
+#include <utility>
+
 namespace PDF {
 namespace {
 
@@ -34,7 +36,7 @@ CRect Turn(CAPGenerator& content, const CRect& box, int rotation) {
 } // namespace
 
 bool CFreeTextAnnotation::CreateAppearance() {
-    const std::u16string text = CFieldText::CleanUp(GetContents().GetUnicode());
+    std::u16string text = CFieldText::CleanUp(GetContents().GetUnicode());
     CDefaultAppearance look(GetDocument(), GetObject()["DA"]);
     ITextFont* const font = look.FindFont(text);
     if (!font) return false;
@@ -54,7 +56,7 @@ bool CFreeTextAnnotation::CreateAppearance() {
     const CRect upright = Turn(content, box, NormalizeRotation(GetObject()["Rotate"].GetInteger()));
     content.SetFillColor(look.GetColor());
     const auto quadding = static_cast<Quadding>(GetObject()["Q"].GetInteger());
-    CFieldText(*font, text)
+    CFieldText(*font, std::move(text))
         .DrawParagraphs(content, GetTextBox(upright, border), look.GetFontSize(), quadding, 0);
     return SetAppearanceStream(content.FinishForm(GetOpacity()));
 }
