@@ -70,7 +70,9 @@ public:
         : m_coding(coding), m_data(BSE::MakeObject<BSE::CMemoryStream>()), m_encoder(m_data) {
         if (coding.filter.empty()) return;
         m_parameters = MakeParameters(coding, image, codings);
-        m_encoder = CreateEncodeFilter(m_data, coding.filter, image.GetObject(), m_parameters);
+        const std::uint64_t size =
+            image.GetFormat().GetRowSize() * static_cast<std::uint64_t>(image.GetHeight());
+        m_encoder = CreateEncodeFilter(m_data, coding.filter, image.GetObject(), m_parameters, size);
         if (IsLossy(coding.compression)) m_parameters.Reset(); // only the encoder asks for the quality
     }
     [[nodiscard]] bool IsValid() const { return m_encoder.IsValid(); }
@@ -97,8 +99,8 @@ BSE::CByteStreamPtr Compress(BSE::IByteStream& from, std::string_view filter, st
                              std::uint64_t count, std::uint64_t distance) {
     CObjectPtr parameters;
     const auto data = BSE::MakeObject<BSE::CMemoryStream>();
-    const BSE::CByteStreamPtr encoder = CreateEncodeFilter(data, filter, {}, parameters);
     const auto length = static_cast<std::uint64_t>(from.GetLength());
+    const BSE::CByteStreamPtr encoder = CreateEncodeFilter(data, filter, {}, parameters, length);
     for (std::uint64_t position = start; position < length && position + count <= length;
          position += distance)
         if (!from.SetPos(static_cast<std::int64_t>(position)) || !encoder->CopyFrom(&from, count)) return {};

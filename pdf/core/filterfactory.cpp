@@ -50,7 +50,7 @@ BSE::CByteStreamPtr CreateDecodeFilter(BSE::CByteStreamPtr source, std::string_v
 }
 
 BSE::CByteStreamPtr CreateEncodeFilter(BSE::CByteStreamPtr target, std::string_view name,
-                                       const CObjectPtr& holder, CObjectPtr& parameters) {
+                                       const CObjectPtr& holder, CObjectPtr& parameters, std::uint64_t size) {
     if (!target.IsValid()) return {};
     BSE::IErrorContext* context = holder.GetErrorContext();
     switch (BSE::FindFilter(name).kind) {
@@ -65,7 +65,8 @@ BSE::CByteStreamPtr CreateEncodeFilter(BSE::CByteStreamPtr target, std::string_v
         return BSE::MakeObject<BSE::CRunLengthEncodeFilter>(std::move(target));
     case BSE::FilterKind::Flate:
         parameters.Reset();
-        return BSE::MakeObject<BSE::CFlateEncodeFilter>(std::move(target), context);
+        return BSE::MakeObject<BSE::CFlateEncodeFilter>(std::move(target), context, BSE::FlateFormat::Zlib,
+                                                        size);
     case BSE::FilterKind::Lzw:
         parameters.Reset();
         return BSE::MakeObject<BSE::CLZWEncodeFilter>(std::move(target));

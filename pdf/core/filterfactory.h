@@ -4,6 +4,7 @@
 #include "base/streams/stream.h"
 #include "pdf/core/object.h"
 
+#include <cstdint>
 #include <string_view>
 
 namespace PDF {
@@ -15,9 +16,11 @@ namespace PDF {
 // Making the decoder of a JPEG 2000 image enters the colour space and depth that its dictionary leaves open.
 [[nodiscard]] BSE::CByteStreamPtr CreateDecodeFilter(BSE::CByteStreamPtr source, std::string_view name,
                                                      const CObjectPtr& holder, const CObjectPtr& parameters);
-// Empties `parameters` where the encoded data need none to be read.
+// Empties `parameters` where the encoded data need none to be read. `size`: how much data will come at most,
+// where that is known; encoders for a little are made faster.
 [[nodiscard]] BSE::CByteStreamPtr CreateEncodeFilter(BSE::CByteStreamPtr target, std::string_view name,
-                                                     const CObjectPtr& holder, CObjectPtr& parameters);
+                                                     const CObjectPtr& holder, CObjectPtr& parameters,
+                                                     std::uint64_t size = UINT64_MAX);
 
 [[nodiscard]] bool IsAbbreviatedFilterName(std::string_view name);
 
