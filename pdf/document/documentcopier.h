@@ -25,7 +25,8 @@ public:
     CDocumentCopier(const CDocumentCopier&) = delete;
     CDocumentCopier& operator=(const CDocumentCopier&) = delete;
 
-    // False when the document is not complete; nothing of use is in the stream then.
+    // False when the document is not complete; nothing of use is in the stream then. The input stays open,
+    // but see CDocument::Unload.
     bool SaveAs(BSE::CByteStreamPtr stream, const CProtection& protection = {});
 
     // Applied by every save from now on.
