@@ -300,7 +300,7 @@ Code File::Replace(std::u16string_view path) {
         if (own.st_mode != old.st_mode && fchmod(m_descriptor, old.st_mode & 07777) != 0)
             return CodeFromErrno(errno);
         // The old content must not go before the new one is safe.
-        if (fsync(m_descriptor) != 0) return CodeFromErrno(errno);
+        if (!Sync()) return m_error;
     }
     if (m_passingName.empty()) {
         const std::string self = "/proc/self/fd/" + std::to_string(m_descriptor);
@@ -330,7 +330,15 @@ Code File::Overwrite(std::u16string_view path) {
         position += static_cast<std::int64_t>(got);
     }
     if (ftruncate(target.m_descriptor, size) != 0) target.Fail(errno);
+    target.Sync();
     return target.Close();
+}
+
+bool File::Sync() {
+    // Some file systems don't know this call.
+    if (fsync(m_descriptor) == 0 || errno == EINVAL) return true;
+    Fail(errno);
+    return false;
 }
 
 // So that overwriting can't fail half-way.

@@ -67,7 +67,7 @@ public:
 
     // Puts a file from CreateBeside in the place of `path` in one step: whoever opens that finds the old or
     // the new file, never a part. The old one's owner and permissions are kept; where that can't be done,
-    // nothing changes.
+    // nothing changes. LastError tells whether data of this file were lost.
     [[nodiscard]] Code Replace(std::u16string_view path);
     // Copies this file over the content of the file `path`, which is left alone when there is no room for it.
     [[nodiscard]] Code Overwrite(std::u16string_view path);
@@ -82,6 +82,7 @@ private:
     File(int descriptor, bool isStandard);
 
     [[nodiscard]] bool Reserve(std::int64_t size);
+    bool Sync();
     void Fail(int number);
     // The count of a read, or 0 after noting its failure.
     std::size_t Told(std::int64_t got);

@@ -39,7 +39,9 @@ COutputFile::COutputFile(std::u16string_view path) : m_path(platform::AbsolutePa
 bool COutputFile::Commit() {
     if (!m_stream->Finish()) return Fail(m_file->LastError());
     if (m_isPutInPlace && m_file->Replace(m_path) != platform::NoError) {
-        const platform::Code code = m_file->Overwrite(m_path);
+        // What the disk has lost can't be copied either.
+        const platform::Code lost = m_file->LastError();
+        const platform::Code code = lost != platform::NoError ? lost : m_file->Overwrite(m_path);
         if (code != platform::NoError) return Fail(code);
     }
     const platform::Code code = m_file->Close();

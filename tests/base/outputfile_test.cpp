@@ -4,10 +4,19 @@
 
 #include <gtest/gtest.h>
 
+#include <cerrno>
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
+static int syncError = 0;
+
+// In place of the system's own for the whole program.
+extern "C" int fsync(int) {
+    errno = syncError;
+    return syncError == 0 ? 0 : -1;
+}
 
 using namespace BSE;
 
@@ -67,6 +76,19 @@ TEST_F(OutputFile, IsRefusedBeforeAnythingIsWritten) {
         EXPECT_FALSE(COutputFile(path).IsValid());
     EXPECT_EQ(List(), "old ");
     EXPECT_EQ(folder.Read("old"), "old");
+}
+
+// Disks that are full or broken may tell so only when they are asked whether everything has arrived.
+TEST_F(OutputFile, LeavesTheOldOneWhenTheDiskHasLostTheData) {
+    for (const int error : {EIO, ENOSPC}) {
+        COutputFile file(folder.Path("old"));
+        EXPECT_TRUE(Write(file));
+        syncError = error;
+        EXPECT_FALSE(file.Commit());
+        syncError = 0;
+        EXPECT_EQ(folder.Read("old"), "old");
+    }
+    EXPECT_EQ(List(), "old ");
 }
 
 // Root may write everywhere, so the test goes on as somebody else then.
