@@ -100,6 +100,7 @@ void CBTree::Walk() {
         else
             path.pop_back();
     }
+    m_hasDeadEnds |= m_pages.empty() && root["Count"].GetInteger() > 0;
     if (m_pages.empty() && !root["Kids"].IsArray()) FindLostPages();
 }
 

@@ -58,7 +58,7 @@ private:
     CFile& m_file;
     const CVersion* m_version;
     bool m_isWalked = false;
-    bool m_hasDeadEnds = false;         // kids that are neither pages nor nodes met for the first time
+    bool m_hasDeadEnds = false;         // kids that are neither pages nor new nodes, or only counted
     std::vector<std::uint32_t> m_pages; // object numbers, from page 1 on
     std::vector<std::uint32_t> m_nodes;
     std::vector<Level> m_levels;

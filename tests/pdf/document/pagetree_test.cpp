@@ -118,8 +118,9 @@ TEST(PageTree, FindsThePagesOfDamagedTrees) {
 TEST(PageTree, IsNoEmptyDocumentWhenItsPagesAreLost) {
     for (const auto& [node, isSound] :
          {std::pair("<</Kids[]>>", true), std::pair("<</Kids[<</Kids[]>>]>>", true),
-          std::pair("<</Count 1/Kids[9 0 R]>>", false), std::pair("<</Kids[2 0 R]>>", false),
-          std::pair("<</Type/Pages>>", false), std::pair("null", false)}) {
+          std::pair("<</Count 1/Kids[9 0 R]>>", false), std::pair("<</Count 1/Kids[]>>", false),
+          std::pair("<</Kids[2 0 R]>>", false), std::pair("<</Type/Pages>>", false),
+          std::pair("null", false)}) {
         BSE::CAPIErrorHandler errors;
         CDocument document(&errors);
         EXPECT_EQ(document.Open(MakeMemory(SpellFile({"<</Pages 2 0 R>>", node}))), isSound) << node;
