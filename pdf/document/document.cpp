@@ -41,7 +41,10 @@ bool CDocument::Open(BSE::CByteStreamPtr stream, const CTextString& password) {
     }
     ReadCatalog();
     OpenInitialDocument();
-    if (!m_pages->HasLostAllPages()) return true;
+    if (!m_pages->HasLostAllPages()) {
+        if (m_pages->HasLostPages()) m_file->Report(std::make_unique<CError>(PDF_E_PAGE));
+        return true;
+    }
     m_file->Report(std::make_unique<CError>(PDF_E_CORRUPT));
     Abandon();
     return false;

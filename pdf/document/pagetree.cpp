@@ -46,7 +46,12 @@ CObjectPtr CBTree::GetPage(int number) {
 
 bool CBTree::HasLostAllPages() {
     Walk();
-    return m_pages.empty() && m_hasDeadEnds;
+    return m_pages.empty() && (m_hasDeadEnds || m_hasLostPages);
+}
+
+bool CBTree::HasLostPages() {
+    Walk();
+    return m_hasLostPages;
 }
 
 const std::vector<std::uint32_t>& CBTree::GetNodes() {
@@ -66,7 +71,7 @@ void CBTree::Walk() {
     const std::size_t mostPages = m_file.GetObjectCount() + kMostRepeats;
 
     const auto enter = [&](CObjectPtr object) {
-        m_hasDeadEnds |= !object.IsDictionary();
+        m_hasLostPages |= !object.IsDictionary();
         if (!object.IsDictionary()) return;
         if (!object.IsIndirect()) { // others must be able to refer to it
             const CIndirectPtr indirect = m_file.NewObject();

@@ -28,6 +28,8 @@ public:
     [[nodiscard]] CObjectPtr GetPage(int number);
     // No page was found, though the tree names some or is missing.
     [[nodiscard]] bool HasLostAllPages();
+    // The tree names pages that aren't there.
+    [[nodiscard]] bool HasLostPages();
     // The object numbers of the nodes above the pages.
     [[nodiscard]] const std::vector<std::uint32_t>& GetNodes();
 
@@ -58,7 +60,8 @@ private:
     CFile& m_file;
     const CVersion* m_version;
     bool m_isWalked = false;
-    bool m_hasDeadEnds = false;         // kids that are neither pages nor new nodes, or only counted
+    bool m_hasLostPages = false;
+    bool m_hasDeadEnds = false;         // nodes met before or without kids, or pages that are only counted
     std::vector<std::uint32_t> m_pages; // object numbers, from page 1 on
     std::vector<std::uint32_t> m_nodes;
     std::vector<Level> m_levels;

@@ -115,16 +115,26 @@ TEST(PageTree, FindsThePagesOfDamagedTrees) {
     }
 }
 
-TEST(PageTree, IsNoEmptyDocumentWhenItsPagesAreLost) {
-    for (const auto& [node, isSound] :
-         {std::pair("<</Kids[]>>", true), std::pair("<</Kids[<</Kids[]>>]>>", true),
-          std::pair("<</Count 1/Kids[9 0 R]>>", false), std::pair("<</Count 1/Kids[]>>", false),
-          std::pair("<</Kids[2 0 R]>>", false), std::pair("<</Type/Pages>>", false),
-          std::pair("null", false)}) {
+TEST(PageTree, TellsOfLostPagesAndIsNoEmptyDocumentWithoutThem) {
+    const struct {
+        const char* node;
+        std::uint32_t code;
+        bool isOpen;
+    } cases[] = {
+        {"<</Kids[]>>", 0, true},
+        {"<</Kids[<</Kids[]>>]>>", 0, true},
+        {"<</Kids[9 0 R<</Type/Page>>]>>", PDF_E_PAGE, true},
+        {"<</Count 1/Kids[9 0 R]>>", PDF_E_CORRUPT, false},
+        {"<</Count 1/Kids[]>>", PDF_E_CORRUPT, false},
+        {"<</Kids[2 0 R]>>", PDF_E_CORRUPT, false},
+        {"<</Type/Pages>>", PDF_E_CORRUPT, false},
+        {"null", PDF_E_CORRUPT, false},
+    };
+    for (const auto& [node, code, isOpen] : cases) {
         BSE::CAPIErrorHandler errors;
         CDocument document(&errors);
-        EXPECT_EQ(document.Open(MakeMemory(SpellFile({"<</Pages 2 0 R>>", node}))), isSound) << node;
-        EXPECT_EQ(errors.GetLastCode(), isSound ? 0 : std::uint32_t{PDF_E_CORRUPT}) << node;
+        EXPECT_EQ(document.Open(MakeMemory(SpellFile({"<</Pages 2 0 R>>", node}))), isOpen) << node;
+        EXPECT_EQ(errors.GetLastCode(), code) << node;
     }
 }
 
