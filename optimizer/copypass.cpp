@@ -164,6 +164,7 @@ bool CCopyPass::CopyPage(int number) {
 // What refers to an annotation or a field that goes, on any page, must not bring it along.
 void CCopyPass::PreparePages() {
     m_gone = GetTarget().NewObject();
+    GetInput().RenewContentBudget();
     CFieldWalk walk;
     for (int number = 1; number <= GetInput().GetPageCount(); ++number) {
         const CPage page = GetInput().GetPage(number);

@@ -21,6 +21,8 @@ constexpr std::size_t kMostOperands = std::size_t{1} << 20;
 // on every level.
 constexpr std::size_t kMostFormData = std::size_t{1} << 30;
 constexpr std::size_t kFormCost = 4096;
+// What a parser costs the document beside its data.
+constexpr std::size_t kParserCost = 256;
 // For all inline images together; each may ask for far more than it holds.
 constexpr std::size_t kMostImageData = std::size_t{1} << 28;
 // ISO 32000-1, annex C, and what PDF/A-1 takes over from an earlier edition.
@@ -113,21 +115,25 @@ bool CContentParser::Parse(CParserContext& context) {
 }
 
 bool CContentParser::ReadData() {
-    if (!m_content.IsValid() || !m_content->Rewind()) return false;
+    common::Budget& budget = m_document.GetContentBudget();
+    m_budget.isExceeded |= budget.IsOverdrawn();
+    if (budget.IsOverdrawn() || !m_content.IsValid() || !m_content->Rewind()) return false;
     std::vector<unsigned char>& data = m_data->GetBuffer();
     const std::int64_t length = m_content->GetLength();
-    std::size_t step = length > 0 ? std::min<std::size_t>(length, kMostData) + 1 : 65536;
+    const std::size_t most = std::min(kMostData, budget.GetRest());
+    std::size_t step = length > 0 ? std::min<std::size_t>(length, most) + 1 : 65536;
     while (true) {
         const std::size_t size = data.size();
         data.resize(size + step);
         const std::uint64_t got = m_content->ReadAll(data.data() + size, step);
         data.resize(size + got);
+        if (data.size() > most) break;
         if (got < step) break;
-        if (data.size() > kMostData) {
-            m_budget.isExceeded = true;
-            return false;
-        }
         step = data.size();
+    }
+    if (data.size() > kMostData || !budget.Take(data.size() + kParserCost)) {
+        m_budget.isExceeded = true;
+        return false;
     }
     if (!m_forms) return true;
     const std::size_t cost = data.size() + kFormCost;
@@ -278,7 +284,7 @@ bool CContentParser::CheckPlace(const COperator& operation) {
 
 void CContentParser::ReadInlineImage() {
     const CInlineImage image =
-        PDF::ReadInlineImage(m_scanner, m_data, m_context->resources, m_budget.imageData);
+        PDF::ReadInlineImage(m_scanner, m_data, m_context->resources, m_budget.imageData, m_isLastEndPassed);
     if (!image.object) {
         ReportOperator(PDF_E_OPERANDS);
         return;

@@ -254,6 +254,7 @@ private:
     BSE::CPoint m_pathStart;
     std::vector<bool> m_visibility{true};
     int m_compatibilityDepth = 0;
+    bool m_isLastEndPassed = false; // no EI stands behind the current place
 
     bool m_hasPainted = false;
     bool m_isBalanced = true;

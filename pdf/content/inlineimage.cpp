@@ -63,8 +63,9 @@ public:
 class CReader {
 public:
     CReader(CContentScanner& scanner, const BSE::CObjectPtr<BSE::CBufferStream>& content,
-            const CResources& resources, std::size_t& decodingLeft)
-        : m_scanner(scanner), m_content(content), m_resources(resources), m_decodingLeft(decodingLeft) {}
+            const CResources& resources, std::size_t& decodingLeft, bool& isLastEndPassed)
+        : m_scanner(scanner), m_content(content), m_resources(resources), m_decodingLeft(decodingLeft),
+          m_isLastEndPassed(isLastEndPassed) {}
 
     CInlineImage Read();
 
@@ -83,11 +84,13 @@ private:
     [[nodiscard]] bool IsEndAt(std::size_t position) const;
     [[nodiscard]] bool IsTextBehind(std::size_t position) const;
     [[nodiscard]] std::optional<std::size_t> FindEnd(std::size_t from, std::size_t to) const;
+    [[nodiscard]] std::optional<std::size_t> FindEndOfData();
 
     CContentScanner& m_scanner;
     const BSE::CObjectPtr<BSE::CBufferStream>& m_content;
     const CResources& m_resources;
     std::size_t& m_decodingLeft;
+    bool& m_isLastEndPassed;
 
     COperand m_token;
     int m_depth = 0;
@@ -119,7 +122,7 @@ CInlineImage CReader::Read() {
     ReadData(size);
     // A decoder that lost its way in damaged data has run past EI, perhaps into the next image.
     std::optional<std::size_t> end = FindEnd(m_end, m_end + kLongestGap);
-    if (!end) end = FindEnd(m_begin, content.size());
+    if (!end) end = FindEndOfData();
     m_scanner.SetPos(end ? *end + 2 : m_isWhole ? m_end : content.size());
     if (!end && !m_isWhole) return {};
     if (m_isVerbatim) m_data = GetContent(end && *end < m_end ? *end - 1 : m_end);
@@ -268,7 +271,7 @@ void CReader::ReadData(std::size_t plainSize) {
     m_end = m_begin + (m_filters.empty() ? std::min(plainSize, left) : 0);
     m_isWhole = m_end > m_begin && m_end - m_begin == plainSize;
     if (m_end == m_begin) {
-        const std::size_t end = FindEnd(m_begin, m_content->GetBuffer().size()).value_or(m_begin);
+        const std::size_t end = FindEndOfData().value_or(m_begin);
         m_end = end > m_begin ? end - 1 : end;
     }
 }
@@ -342,11 +345,18 @@ std::optional<std::size_t> CReader::FindEnd(std::size_t from, std::size_t to) co
     return std::nullopt;
 }
 
+// Thousands of images without EI must not search all the rest each.
+std::optional<std::size_t> CReader::FindEndOfData() {
+    const auto end = FindEnd(m_begin, m_isLastEndPassed ? m_begin : m_content->GetBuffer().size());
+    m_isLastEndPassed |= !end;
+    return end;
+}
+
 } // namespace
 
 CInlineImage ReadInlineImage(CContentScanner& scanner, const BSE::CObjectPtr<BSE::CBufferStream>& content,
-                             const CResources& resources, std::size_t& decodingLeft) {
-    return CReader(scanner, content, resources, decodingLeft).Read();
+                             const CResources& resources, std::size_t& decodingLeft, bool& isLastEndPassed) {
+    return CReader(scanner, content, resources, decodingLeft, isLastEndPassed).Read();
 }
 
 } // namespace PDF

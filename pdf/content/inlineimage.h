@@ -21,9 +21,11 @@ struct CInlineImage {
 // an image that isn't whole, and is lost with it.
 //
 // Damaged data may send the decoder through all that follows, and the next image again. What it reads is
-// taken off `decodingLeft`; when nothing is left, images stay as they are.
+// taken off `decodingLeft`; when nothing is left, images stay as they are. `isLastEndPassed` tells, from one
+// image of the content to the next, that there is no EI any more.
 [[nodiscard]] CInlineImage ReadInlineImage(CContentScanner& scanner,
                                            const BSE::CObjectPtr<BSE::CBufferStream>& content,
-                                           const CResources& resources, std::size_t& decodingLeft);
+                                           const CResources& resources, std::size_t& decodingLeft,
+                                           bool& isLastEndPassed);
 
 } // namespace PDF

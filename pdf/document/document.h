@@ -100,6 +100,9 @@ public:
 
     [[nodiscard]] CFontCache& GetFonts() override { return m_fonts; }
     [[nodiscard]] CColorSpaceCache& GetColorSpaces() override { return m_colorSpaces; }
+    [[nodiscard]] common::Budget& GetContentBudget() override { return m_contentBudget; }
+    // For whoever reads the contents of all pages once more.
+    void RenewContentBudget();
     [[nodiscard]] std::uint32_t TakeResourceNumber() override { return m_resourceNumber++; }
 
     // Fonts for text that the library writes into the document; see pdf/fonts/fontbuilder.h. Each is made
@@ -126,10 +129,12 @@ public:
     [[nodiscard]] CObjectPtr ReadEmbeddedFiles(const CObjectPtr& name);
 
 private:
-    // No real document comes near it.
+    // No real document comes near these.
     static constexpr std::uint64_t kLeastDrawingBudget = 5'000'000;
+    static constexpr std::uint64_t kLeastContentBudget = 32'000'000;
 
     void ReadCatalog();
+    [[nodiscard]] std::uint64_t GetSize() const;
     void OpenInitialDocument();
     [[nodiscard]] bool HasOtherFiles(const CObjectPtr& file);
     void CloseInitialDocument();
@@ -154,6 +159,7 @@ private:
     std::map<std::pair<const void*, std::string>, std::unique_ptr<ITextFont>> m_textFonts;
     std::map<std::string, CObjectPtr> m_sharedObjects;
     common::Budget m_drawingBudget{kLeastDrawingBudget};
+    common::Budget m_contentBudget{kLeastContentBudget};
     CColorSpaceCache m_colorSpaces;
     std::uint32_t m_resourceNumber = 0;
     COptionalContent m_layers;

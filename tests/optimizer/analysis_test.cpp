@@ -111,6 +111,23 @@ TEST(Analysis, KeepsAllWhenFormsNestTooDeeply) {
     EXPECT_EQ(analyzed.GetUsedCodes(6), "all");
 }
 
+// A stream of 100 KB that a page lists 400 times.
+TEST(Analysis, KeepsAllWhenContentIsOutOfProportion) {
+    std::string many;
+    for (int i = 0; i < 400; ++i) many += "6 0 R ";
+    const std::string page = "<</Type/Page/MediaBox[0 0 9 9]/Resources<</Font<</A 7 0 R>>>>/Contents";
+    CAnalyzed analyzed(SpellFile({
+        "<</Pages 2 0 R>>",
+        "<</Kids[3 0 R 4 0 R]>>",
+        page + " 5 0 R>>",
+        page + "[" + many + "5 0 R]>>",
+        SpellStream("", "BT /A 1 Tf (a) Tj ET"),
+        SpellStream("", std::string(100'000, '\n')),
+        "<</Type/Font/Subtype/TrueType/BaseFont/A>>",
+    }));
+    EXPECT_EQ(analyzed.GetUsedCodes(7), "all");
+}
+
 TEST(Analysis, MeasuresWhatCanBeSeenOfAnImage) {
     const std::string whole = "0-20 0-10 14.4x14.4";
     const std::string draw = " 100 0 0 50 0 0 cm /X Do ";

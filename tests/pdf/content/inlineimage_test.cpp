@@ -134,4 +134,12 @@ TEST(InlineImage, IsReadWhateverIsWrongWithIt) {
     }
 }
 
+// Each of them searches for its end, and there is none.
+TEST(InlineImage, IsReadInTimeAmongThousandsWithoutEnd) {
+    constexpr std::size_t count = 100'000;
+    std::string content;
+    for (std::size_t i = 0; i < count; ++i) content += "BI /W 1 /H 1 /BPC 8 ID a ";
+    EXPECT_EQ(CResult(content).recorder.images.size(), count);
+}
+
 } // namespace

@@ -25,10 +25,12 @@ public:
     [[nodiscard]] bool IsOCVisible(const PDF::CObjectPtr& membership) override {
         return !membership["Hidden"].GetBoolean();
     }
+    [[nodiscard]] common::Budget& GetContentBudget() override { return contentBudget; }
     [[nodiscard]] std::uint32_t TakeResourceNumber() override { return m_resourceNumber++; }
 
     std::vector<std::uint32_t>& codes = m_errors.codes;
     PDF::CVersion version;
+    common::Budget contentBudget{std::uint64_t{1} << 40};
 
 private:
     PDF::CFile m_file{&m_errors};
