@@ -149,7 +149,8 @@ bool CAnalysisPass::CompleteAppearance(CAnnotation& annotation) {
         isOutdated |= widget.HasVariableText() && m_document.GetAcroForm()["NeedAppearances"].GetBoolean() &&
                       !IsCurrent(widget);
     }
-    const bool canDraw = !m_document.GetDrawingBudget().IsOverdrawn();
+    const bool canDraw =
+        !m_document.GetDrawingBudget().IsOverdrawn() && !m_document.GetContentBudget().IsOverdrawn();
     if (!isOutdated || annotation.IsPopup() || (canDraw && annotation.CreateAppearance())) return true;
     BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", message, kind, annotation.GetObject().GetObjNumber());
     BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
