@@ -176,14 +176,21 @@ void CImagePass::SimplifyMasks(CWork& work) {
     if (!m_options.reduceColorComplexity) return;
     if (softMask && !image.IsTiedToSamples()) return SimplifySoftMask(work, softMask);
     if (softMask || !mask.IsStream()) return;
-    const CDistinctColors colors = CImage(mask, m_input.GetColorSpaces()).GetDistinctColors();
+    const CDistinctColors& colors = GetMaskColors({mask, m_input.GetColorSpaces()});
     if (colors.count != TColorCount::One || !colors.first.IsAll(0)) return;
     image.SetMask({}); // it lets everything through
     work.hasOtherMasks = work.isChanged = true;
 }
 
+// Thousands of images may share one.
+const CDistinctColors& CImagePass::GetMaskColors(CImage mask) {
+    const auto [known, isNew] = m_maskColors.try_emplace(mask.GetObject().GetObjNumber());
+    if (isNew) known->second = mask.GetDistinctColors();
+    return known->second;
+}
+
 void CImagePass::SimplifySoftMask(CWork& work, CImage& softMask) {
-    const CDistinctColors colors = softMask.GetDistinctColors();
+    const CDistinctColors& colors = GetMaskColors(softMask);
     const auto isOpaqueOrClear = [](const CColorValue& color) { return color.IsAll(0) || color.IsAll(1); };
     const bool isOpaque = colors.count == TColorCount::One && colors.first.IsAll(1);
     if (colors.count == TColorCount::Two && isOpaqueOrClear(colors.first) && isOpaqueOrClear(colors.second))

@@ -50,6 +50,7 @@ private:
     [[nodiscard]] CImage MakeCopy(const CObjectPtr& image) const;
     void SimplifyMasks(CWork& work);
     void SimplifySoftMask(CWork& work, CImage& softMask);
+    [[nodiscard]] const CDistinctColors& GetMaskColors(CImage mask);
     [[nodiscard]] CObjectPtr FindStencil(CImage& softMask, const CImageRecord& use);
     void Change(CWork& work);
     bool ConvertMattedToGray(CWork& work);
@@ -66,6 +67,7 @@ private:
     const CAnalysis& m_analysis;
     std::unordered_map<std::uint32_t, CImageResult> m_results; // by the number of the source
     std::unordered_map<std::uint32_t, CObjectPtr> m_stencils;  // by the soft mask; empty where there is none
+    std::unordered_map<std::uint32_t, CDistinctColors> m_maskColors;
 };
 
 } // namespace PDF
