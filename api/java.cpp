@@ -168,13 +168,17 @@ NATIVE(jboolean, destroyObject)(JNIEnv* env, jobject object) {
 }
 
 NATIVE(jboolean, open)(JNIEnv* env, jobject object, jstring path, jstring password) {
-    return Call(GetHandle(env, object),
-                [&](CAPIHandle& api) { return KalvexOpenW(&api, CText(env, path), CText(env, password)); });
+    return Call(GetHandle(env, object), [&](CAPIHandle& api) {
+        // However opening fails, nobody must go on with the document before.
+        api.Close();
+        return KalvexOpenW(&api, CText(env, path), CText(env, password));
+    });
 }
 
 NATIVE(jboolean, openMem)(JNIEnv* env, jobject object, jbyteArray data, jstring password) {
     if (!data) return false;
     return Call(GetHandle(env, object), [&](CAPIHandle& api) {
+        api.Close();
         const CBytes bytes(env, data);
         return KalvexOpenMemW(&api, bytes.GetData(), bytes.GetSize(), CText(env, password));
     });

@@ -47,11 +47,12 @@ public class KalvexTest {
         check(kalvex.setInfoEntry("Title", "Ž") && !kalvex.setInfoEntry("Title", null), "entries");
 
         check(kalvex.saveAs(out, "user", "Ж", -1) == false && kalvex.saveAs(out, "user", "owner", 4), "save");
-        check(!kalvex.saveAs(out + "\0.pdf", null, null, -1) && !kalvex.open(out + "\0.pdf", "owner"), "another file");
+        check(!kalvex.saveAs(out + "\0.pdf", null, null, -1), "another file");
         check(kalvex.saveInMemory(), "save in memory");
         byte[] pdf = kalvex.getPdf();
         check(new String(pdf, StandardCharsets.ISO_8859_1).endsWith("%%EOF\n"), "the whole document");
         check(kalvex.getPdf() == null, "fetched once");
+        check(!kalvex.open(out + "\0.pdf", "owner") && kalvex.getPageCount() == 0, "nor the one before");
         check(kalvex.openMem(pdf, null) && !kalvex.open(out, null) && kalvex.open(out, "owner"), "read again");
         String list = folder.resolve("fonts.csv").toString();
         check(kalvex.listFonts(list) && Files.readString(Path.of(list)).startsWith("FontName"), "fonts");
