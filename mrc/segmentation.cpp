@@ -415,7 +415,7 @@ CColorLayers Split(const COCRImage& page, const COCRImage& mask, const SGeometry
     foreground.SpreadCores(reach);
     // Thin strokes are all edge, and as black as thick ones where they are darkest.
     foreground.FindEdges([&](std::size_t x, std::size_t y) { return reader.FindDarkest(x, y); });
-    background.SpreadCores(reach);
+    background.SpreadCores(reach + 1); // between small letters no pixel is as light as the paper around them
     background.FindEdges([&](std::size_t x, std::size_t y) { return reader.FindPale(x, y, reach - 1); });
 
     CColorLayers layers;

@@ -1,6 +1,8 @@
 #include "base/streams/memory.h"
 #include "mrc/segmentation.h"
 
+#include <algorithm>
+#include <array>
 #include <gtest/gtest.h>
 
 using namespace TIFF;
@@ -29,4 +31,23 @@ TEST(Segmentation, CellsOfAnySizeAreTheMeanOfTheirPixels) {
             ASSERT_EQ(filter.ReadAll(expected.data(), expected.size()), expected.size());
             EXPECT_EQ(SplitColors(page, Invert(paper), geometry).background.pixels, expected);
         }
+}
+
+// A scanner's blur darkens every pixel between them, though the mask counts these as paper.
+TEST(Segmentation, PaperBetweenSmallLettersIsAsLightAsAroundThem) {
+    COCRImage page(120, 60, 8);
+    for (std::uint32_t y = 0; y < page.height; ++y)
+        for (std::uint32_t x = 0; x < page.width; ++x) {
+            constexpr std::array<unsigned char, 7> strokes{30, 30, 30, 150, 220, 220, 150};
+            const bool isText = y >= 24 && y < 33 && x >= 20 && x < 100;
+            page.GetRow(y)[x] = isText ? strokes[x % strokes.size()] : 240;
+        }
+    CImageFormat format;
+    format.width = page.width;
+    format.height = page.height;
+    format.bitsPerSample = 8;
+    format.samplesPerPixel = 1;
+    const COCRImage background =
+        SplitColors(page, Binarize(page, 100), CResampleFilter::SGeometry(format, 200.0 / 70)).background;
+    EXPECT_GE(*std::ranges::min_element(background.pixels), 235);
 }
