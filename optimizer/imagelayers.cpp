@@ -12,6 +12,7 @@
 #include "pdf/core/indirect.h"
 #include "pdf/core/streamobject.h"
 #include "pdf/core/values.h"
+#include "platform/memory.h"
 
 #include <algorithm>
 #include <array>
@@ -251,6 +252,7 @@ bool IsSplittable(CImage& image, double resolutionX, double resolutionY) {
 
 std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCache& colorSpaces,
                                             const COptions& options, const CImageCodings& codings) {
+    platform::PrepareForLargeBlocks();
     CTiffDocument document(image, nullptr);
     const auto source = document.GetPage(1);
     std::optional<TIFF::COCRImage> page = TIFF::ReadRaster(*source);
