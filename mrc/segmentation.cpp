@@ -16,6 +16,10 @@ using SGeometry = CResampleFilter::SGeometry;
 
 constexpr std::uint32_t kReach = 4; // pixels, hardly more than a stroke
 
+// Pixels and cells as far as paper lies from its like, for between small letters none is as light. Squares of
+// more cells couldn't be added up.
+constexpr std::uint32_t kPaperReach = 8, kLeastPaperCells = 2, kMostPaperCells = 5;
+
 std::int32_t ChooseThreshold(const COCRImage& page) {
     const auto [darkest, brightest] = FindRange(page);
     std::array<unsigned char, 3> middle{};
@@ -415,7 +419,8 @@ CColorLayers Split(const COCRImage& page, const COCRImage& mask, const SGeometry
     foreground.SpreadCores(reach);
     // Thin strokes are all edge, and as black as thick ones where they are darkest.
     foreground.FindEdges([&](std::size_t x, std::size_t y) { return reader.FindDarkest(x, y); });
-    background.SpreadCores(reach + 1); // between small letters no pixel is as light as the paper around them
+    background.SpreadCores(std::clamp((kPaperReach * 16 + geometry.sixteenths - 1) / geometry.sixteenths,
+                                      kLeastPaperCells, kMostPaperCells));
     background.FindEdges([&](std::size_t x, std::size_t y) { return reader.FindPale(x, y, reach - 1); });
 
     CColorLayers layers;
