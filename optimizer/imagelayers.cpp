@@ -128,6 +128,11 @@ std::optional<CImageLayers> CodeWhole(TIFF::COCRImage& page, CLayerCoder& coder,
     return CImageLayers{std::move(*whole), {}, {}, {}};
 }
 
+// Drawings fall into many parts at low resolutions, and lose more by that than a few bytes are worth.
+bool IsHardlySmaller(const CImageLayers& layers, const CImageLayers& whole) {
+    return layers.GetSize() * 4 > whole.GetSize() * 3;
+}
+
 // What readers will see of a layer. Nothing when it can't be read.
 std::optional<TIFF::COCRImage> ReadColors(const CLayer& layer) {
     return TIFF::ReadRaster(*CTiffDocument(layer.image, nullptr).GetPage(1));
@@ -285,12 +290,15 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     TIFF::CPageLayers split = TIFF::SplitPage(fine, {*engine.GetMask(), pictures}, geometry);
     std::optional<CImageLayers> layers = CodeColors(split, coder, options);
     if (!layers) return std::nullopt;
-    if (options.mrcRecognizePictures) {
-        // They look right as pictures, which hide what the layers have there.
-        engine.AddPictures(TIFF::FindDamage(fine, split));
-        if (TIFF::IsMostlyPicture(pictures, fine)) return CodeWhole(*page, coder, options);
-    }
-    return AddMaskAndPictures(std::move(*layers), *engine.GetMask(), *page, pictures, coder, options);
+    std::vector<TIFF::CRegion> damage;
+    if (options.mrcRecognizePictures) damage = TIFF::FindDamage(fine, split);
+    // Such places look right as pictures, which hide what the layers have there.
+    engine.AddPictures(damage);
+    if (TIFF::IsMostlyPicture(pictures, fine)) return CodeWhole(*page, coder, options);
+    layers = AddMaskAndPictures(std::move(*layers), *engine.GetMask(), *page, pictures, coder, options);
+    if (!layers || isFine || damage.empty()) return layers;
+    std::optional<CImageLayers> whole = CodeWhole(*page, coder, options);
+    return whole && IsHardlySmaller(*layers, *whole) ? std::move(whole) : std::move(layers);
 }
 
 } // namespace PDF

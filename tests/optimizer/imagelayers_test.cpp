@@ -113,6 +113,25 @@ TEST(ImageLayers, LettersOfFewPixelsKeepTheirShades) {
     }
 }
 
+// Only its colours tell this one from paper. At 300 pixels an inch it becomes a picture among the layers.
+TEST(ImageLayers, DrawingsOfFewPixelsStayWholeWhereLayersSaveLittle) {
+    std::string samples;
+    for (int y = 0; y < kSide; ++y)
+        for (int x = 0; x < kSide; ++x) {
+            const bool isInk = y % 40 < 12 && x % 12 < 4;
+            samples += y < 160               ? isInk ? "\x14\x14\x14" : "\xF0\xF0\xF0"
+                       : (x / 2 + y / 2) % 2 ? "\xF0\xDC\x3C"
+                                             : "\x78\xF0\xFF";
+        }
+    const std::string page = "/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>";
+    for (const auto& [side, isSplit] : {std::pair("96", true), {"240", false}}) {
+        const std::string content = std::string(side) + " 0 0 " + side + " 0 0 cm /X Do";
+        CSaved saved({page}, {SpellStream("", content), MakeImage("/ColorSpace/DeviceRGB", samples)},
+                     [](COptions& options) { options.SetProfile(4); });
+        EXPECT_EQ(saved.GetPage(1)["Resources"]["XObject"]["X"]["Mask"].IsStream(), isSplit) << side;
+    }
+}
+
 // Slanted strokes and the gaps between them, which are little more than a pixel wide.
 TEST(ImageLayers, SmallLettersKeepTheirShape) {
     constexpr int fine = 4, side = 2 * kSide; // samples of a pixel each way, and pixels of the mask
