@@ -31,6 +31,8 @@ constexpr double kLeastResolution = 90;                        // shades tell lo
 constexpr std::uint64_t kLargestPage = std::uint64_t{1} << 28; // pixels, all of which are kept in memory
 constexpr double kFineResolution = 200;                        // with which masks keep the shape of letters
 
+constexpr std::int64_t kLargeImage = std::int64_t{1} << 19; // pixels, whose layers take megabytes
+
 // Between the two resolutions of a page. Scanners round its size to whole points.
 constexpr double kLargestDistortion = 0.005;
 
@@ -257,7 +259,7 @@ bool IsSplittable(CImage& image, double resolutionX, double resolutionY) {
 
 std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCache& colorSpaces,
                                             const COptions& options, const CImageCodings& codings) {
-    platform::PrepareForLargeBlocks();
+    if (std::int64_t{image.GetWidth()} * image.GetHeight() >= kLargeImage) platform::PrepareForLargeBlocks();
     CTiffDocument document(image, nullptr);
     const auto source = document.GetPage(1);
     std::optional<TIFF::COCRImage> page = TIFF::ReadRaster(*source);
