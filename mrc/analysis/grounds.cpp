@@ -14,6 +14,7 @@ constexpr int kLeastContrast = 24;       // between text and its ground
 constexpr int kStrongContrast = 100;     // between grounds: the coarse background would blur such an edge
 constexpr int kLeastText = 4;            // neighbours of a ground that show text on it
 constexpr std::size_t kLeastField = 200; // blocks of a tinted field that may be empty
+constexpr int kHighestText = 10;         // blocks
 constexpr int kTextPasses = 16;          // blocks of dense text from one gap to the next
 
 void VisitNeighbours(const CByteImage& map, int x, int y, const auto& visit) {
@@ -22,8 +23,9 @@ void VisitNeighbours(const CByteImage& map, int x, int y, const auto& visit) {
             visit(nextX, nextY);
 }
 
-// Finds the plain blocks that are the ground of something, not those inside thick letters or in black bars
-// with white text. Blocks of like tones that hang together are one ground.
+// Finds the plain blocks that are the ground of something dark, not those inside thick letters or around
+// white text, which belong to the dark side themselves. Blocks of like tones that hang together are one
+// ground.
 class CGroundFinder {
 public:
     CGroundFinder(const CPageBlocks& blocks, const CByteImage& measured)
@@ -41,10 +43,23 @@ public:
 private:
     [[nodiscard]] bool IsPlain(int x, int y) const { return m_measured.At(x, y) == 0; }
 
+    // Whether there is ground both above and below, as around letters, but not at the edge of a field.
+    [[nodiscard]] bool GoesOnBehind(int x, int y, int tone) const {
+        const auto isReached = [&](int step) {
+            for (int i = 1, nextY = y + step; i <= kHighestText; ++i, nextY += step) {
+                if (nextY < 0 || nextY >= m_seen.GetHeight()) return false;
+                if (std::abs(m_blocks.lightTones.At(x, nextY) - tone) <= 2 * kSameTone) return true;
+                if (IsPlain(x, nextY)) return false;
+            }
+            return false;
+        };
+        return isReached(-1) && isReached(1);
+    }
+
     void Take(int startX, int startY) {
         std::vector<std::pair<int, int>> area = {{startX, startY}};
         m_seen.At(startX, startY) = 1;
-        int text = 0, strongEdges = 0;
+        int text = 0, strongEdges = 0, darkerText = 0; // than the ground, less what is lighter
         for (std::size_t i = 0; i < area.size(); ++i) {
             const auto [x, y] = area[i];
             const int tone = m_blocks.lightTones.At(x, y);
@@ -55,13 +70,17 @@ private:
                     if (std::abs(light - tone) > kSameTone || std::exchange(m_seen.At(nextX, nextY), 1))
                         return;
                     area.emplace_back(nextX, nextY);
-                } else if (std::abs(light - tone) < std::abs(dark - tone)) {
-                    text += light - dark >= kLeastContrast;
-                } else {
-                    strongEdges += light - dark >= kStrongContrast;
+                    return;
                 }
+                const int contrast = light - dark;
+                const bool isDarker = std::abs(light - tone) < std::abs(dark - tone);
+                text += isDarker && contrast >= kLeastContrast;
+                strongEdges += !isDarker && contrast >= kStrongContrast;
+                if (contrast >= kLeastContrast && GoesOnBehind(nextX, nextY, tone))
+                    darkerText += isDarker ? 1 : -1;
             });
         }
+        if (darkerText < 0) return;
         if (text < kLeastText && (strongEdges > 0 || area.size() < kLeastField)) return;
         for (const auto& [x, y] : area)
             m_tones.At(x, y) = std::max<std::uint8_t>(m_blocks.lightTones.At(x, y), 1);

@@ -2,6 +2,7 @@
 
 #include "base/trace.h"
 #include "mrc/analysis/blankpage.h"
+#include "mrc/analysis/photographs.h"
 #include "mrc/analysis/pictureregions.h"
 #include "mrc/analysis/solidregions.h"
 #include "mrc/analysis/textmask.h"
@@ -70,8 +71,8 @@ bool CInternalEngine::Recognize() {
     }
     CPageBlocks blocks = MeasureBlocks(*page);
     if (m_findsPictures) {
-        const std::vector<CRegion> solid = FindSolidRegions(*page, blocks);
-        AddPictures(FindPictureRegions(*page, solid));
+        const std::vector<CRegion> solid = SelectPhotographs(*page, FindSolidRegions(*page, blocks));
+        AddPictures(SelectPhotographs(*page, FindPictureRegions(*page, solid)));
         // These have texture; the rest of a photograph would fall apart in the layers.
         AddPictures(solid);
     }

@@ -80,18 +80,24 @@ TEST(Analysis, MaskHoldsFaintTextBetweenBlackLines) {
     EXPECT_LT(lost, 800 * 640 / 1000);
 }
 
-// Bars, tinted rows of a table, and bars with white text, between black lines on paper.
+// Bars, tinted rows of a table, and bars with white text, between black lines on paper. Some are framed.
 TEST(Analysis, MaskHoldsTextOnDarkGrounds) {
     struct CCase {
         double ink, bar;
+        bool isFramed = false;
     };
-    for (const auto& [ink, bar] : {CCase{20, 60}, {20, 120}, {60, 130}, {20, 200}, {110, 170}, {250, 40}}) {
+    for (const auto& [ink, bar, isFramed] :
+         {CCase{20, 60}, {20, 120}, {60, 130}, {20, 200}, {110, 170}, {250, 40}, {250, 110, true}}) {
         SCOPED_TRACE(testing::Message() << ink << " on " << bar);
         const auto isBar = [](int x, int y) { return y % 120 >= 50 && y % 120 < 104 && x >= 60 && x < 740; };
         const auto isInk = [](int x, int y) {
             return y % 60 >= 4 && y % 60 < 30 && x >= 100 && x < 600 && x % 180 < 150 && (x + y / 4) % 14 < 4;
         };
+        const auto isFrame = [&](int x, int y) {
+            return isFramed && isBar(x, y) && !(isBar(x - 3, y - 3) && isBar(x + 3, y + 3));
+        };
         const auto shade = [&](int x, int y) {
+            if (isFrame(x, y)) return 20.0;
             return isBar(x, y) ? (isInk(x, y) ? ink : bar) : isInk(x, y) ? 20.0 : 250.0;
         };
         CInternalEngine engine;
@@ -99,7 +105,7 @@ TEST(Analysis, MaskHoldsTextOnDarkGrounds) {
         ASSERT_TRUE(engine.SetPage(page) && engine.Recognize());
         int wrong = 0;
         for (int y = 0; y < 720; ++y)
-            for (int x = 0; x < 800; ++x) {
+            for (int x = 0; x < 600; ++x) { // an empty field may belong to either layer
                 const bool isDark = isInk(x, y) != (ink > bar && isBar(x, y));
                 wrong += GetBit(*engine.GetMask(), x, y) == isDark;
             }
@@ -176,6 +182,29 @@ TEST(Analysis, FindsSmoothPhotographsOfLittleContrast) {
         ASSERT_EQ(engine.GetResult().pictures.size(), 1u) << bits;
         EXPECT_NEAR(engine.GetResult().pictures[0].left, 100, 20);
         EXPECT_NEAR(engine.GetResult().pictures[0].right, 350, 20);
+    }
+}
+
+// Cells of many tones, each with some text, are no photograph, but hold one.
+TEST(Analysis, FindsPhotographsInTablesOfManyTones) {
+    const auto shade = [](int x, int y) {
+        if (x < 40 || x >= 760 || y < 40 || y >= 760) return 250.0;
+        if (x >= 300 && x < 500 && y >= 280 && y < 520)
+            return 130 + 50 * std::sin(x / 9.0) * std::cos(y / 13.0) + 20 * std::sin(x * y / 900.0);
+        if (x % 120 < 3 || y % 60 < 3) return 60.0;
+        const double cell = 110 + (x / 120 * 37 + y / 60 * 53) % 90;
+        return IsStroke(x, y) && x % 120 >= 20 && x % 120 < 90 ? 20.0 : cell;
+    };
+    for (const std::uint32_t bits : {24u, 8u}) {
+        const COCRImage page = DrawPage(800, 800, bits, 0.9, shade);
+        CInternalEngine engine;
+        ASSERT_TRUE(FindPictures(engine, page));
+        ASSERT_EQ(engine.GetResult().pictures.size(), 1u) << bits;
+        const CRegion& photo = engine.GetResult().pictures[0];
+        EXPECT_NEAR(photo.left, 280, 40);
+        EXPECT_NEAR(photo.top, 260, 40);
+        EXPECT_NEAR(photo.right, 520, 40);
+        EXPECT_NEAR(photo.bottom, 540, 40);
     }
 }
 
