@@ -39,8 +39,8 @@ constexpr double kLargestDistortion = 0.005;
 // At lower ones JPEG, where it stands in for JPEG 2000, tints the paper.
 constexpr std::int32_t kLeastSubstituteQuality = 50;
 
-// Of layers with more than paper and text in one colour. Background and foreground.
-constexpr std::int32_t kTintQuality = 40, kInkQuality = 20;
+// Of layers with more than paper and text in one colour.
+constexpr std::int32_t kTintQuality = 40;
 constexpr std::uint64_t kNoLimit = std::numeric_limits<std::uint64_t>::max();
 constexpr std::uint64_t kObjectSize = 200; // what an image costs besides its data
 
@@ -173,7 +173,7 @@ bool IsEven(const TIFF::COCRImage& colors, const TIFF::COCRImage& seen) {
 
 // Foreground and background alone. The page gets the colours that readers will see.
 std::optional<CImageLayers> CodeColors(TIFF::CPageLayers& page, CLayerCoder& coder, const COptions& options) {
-    std::int32_t quality = options.mrcLayerQuality, inkQuality = quality;
+    std::int32_t quality = options.mrcLayerQuality;
     const auto codeBackground = [&](TIFF::COCRImage colors) {
         return coder.CodeColors(colors, options.mrcLayerCompression, quality);
     };
@@ -182,13 +182,12 @@ std::optional<CImageLayers> CodeColors(TIFF::CPageLayers& page, CLayerCoder& cod
     // What is good enough for paper makes blotches of tables and other tinted fields.
     if (colors && quality < kTintQuality && !IsEven(page.background, *colors)) {
         quality = kTintQuality;
-        inkQuality = std::max(inkQuality, kInkQuality);
         background = codeBackground(page.background);
         colors = background ? ReadColors(*background) : std::nullopt;
     }
     if (!colors) return Fail("MRC: failed to create XObject for background layer.");
     page.background = std::move(*colors);
-    auto foreground = coder.CodeForeground(page.foreground, options.mrcLayerCompression, inkQuality);
+    auto foreground = coder.CodeForeground(page.foreground, options.mrcLayerCompression, quality);
     colors = foreground ? ReadColors(*foreground) : std::nullopt;
     if (!colors) return Fail("MRC: failed to create XObject for foreground layer.");
     page.foreground = std::move(*colors);
