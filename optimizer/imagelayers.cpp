@@ -194,10 +194,11 @@ std::optional<CImageLayers> CodeColors(TIFF::CPageLayers& page, CLayerCoder& cod
     return CImageLayers{std::move(*foreground), {}, std::move(background), {}};
 }
 
-// Blurred by enlarging, letters would look like pictures themselves.
+// Blurred by enlarging, letters would look like pictures themselves. The small ones on maps can't be read in
+// layers, whose colours are too coarse for them.
 std::vector<TIFF::CRegion> FindPicturesOfDoubled(const TIFF::COCRImage& page) {
     TIFF::CInternalEngine engine;
-    engine.SetParameters("RecognizePictures=true;DisableMaskEmbedding=true;");
+    engine.SetParameters("RecognizePictures=true;RecognizeDrawings=true;DisableMaskEmbedding=true;");
     if (!engine.SetPage(page) || !engine.Recognize()) return {};
     std::vector<TIFF::CRegion> pictures = engine.GetResult().pictures;
     for (auto& [left, top, right, bottom] : pictures)

@@ -32,6 +32,8 @@ bool CInternalEngine::SetParameters(std::string_view parameters) {
         if (isName || token.empty()) continue;
         if (name == "RecognizePictures") {
             m_findsPictures = token == "true";
+        } else if (name == "RecognizeDrawings") {
+            m_findsDrawings = token == "true";
         } else if (name == "RecognizeBlankPages") {
             m_findsBlankPages = token == "true";
         } else if (name == "DisableMaskEmbedding") {
@@ -71,8 +73,11 @@ bool CInternalEngine::Recognize() {
     }
     CPageBlocks blocks = MeasureBlocks(*page);
     if (m_findsPictures) {
-        const std::vector<CRegion> solid = SelectPhotographs(*page, FindSolidRegions(*page, blocks));
-        AddPictures(SelectPhotographs(*page, FindPictureRegions(*page, solid)));
+        const auto select = [&](std::vector<CRegion> regions) {
+            return m_findsDrawings ? regions : SelectPhotographs(*page, regions);
+        };
+        const std::vector<CRegion> solid = select(FindSolidRegions(*page, blocks));
+        AddPictures(select(FindPictureRegions(*page, solid)));
         // These have texture; the rest of a photograph would fall apart in the layers.
         AddPictures(solid);
     }

@@ -10,8 +10,9 @@ namespace TIFF {
 // The built-in engine. It recognises no text; it finds what is needed to split a scan into layers: a mask of
 // everything dark, and the photographs.
 //
-// Parameters, all "false" at first: RecognizePictures, RecognizeBlankPages (a blank page gets neither
-// pictures nor a mask), DisableMaskEmbedding.
+// Parameters, all "false" at first: RecognizePictures, RecognizeDrawings (maps, diagrams and tables with
+// coloured cells are pictures as well), RecognizeBlankPages (a blank page gets neither pictures nor a mask),
+// DisableMaskEmbedding.
 class CInternalEngine final : public COCREngine {
 public:
     bool SetParameters(std::string_view parameters) override;
@@ -25,6 +26,7 @@ private:
     const COCRImage* m_page = nullptr;
     std::optional<COCRImage> m_mask;
     bool m_findsPictures = false;
+    bool m_findsDrawings = false;
     bool m_findsBlankPages = false;
     bool m_makesNoMask = false;
 };

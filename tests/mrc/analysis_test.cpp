@@ -205,6 +205,11 @@ TEST(Analysis, FindsPhotographsInTablesOfManyTones) {
         EXPECT_NEAR(photo.top, 260, 40);
         EXPECT_NEAR(photo.right, 520, 40);
         EXPECT_NEAR(photo.bottom, 540, 40);
+
+        ASSERT_TRUE(engine.SetParameters("RecognizeDrawings=true"));
+        ASSERT_TRUE(FindPictures(engine, page));
+        ASSERT_EQ(engine.GetResult().pictures.size(), 1u) << bits;
+        EXPECT_GT(engine.GetResult().pictures[0].GetWidth(), 700);
     }
 }
 
