@@ -188,12 +188,13 @@ private:
 };
 
 // In a drawing there are plain fields and edges between them. Hardly anything drifts, or nothing does outside
-// of the photographs that it holds.
+// of the photographs that it holds. Where little is plain, small letters stand so close to other things that
+// layers would harm them: that counts as a photograph, too.
 std::vector<CRegion> SelectPhotographs(const COCRImage& page, const CRegion& region) {
     const CCells cells(page, region);
     CTiles tiles(cells);
     const CTones& all = tiles.GetAll();
-    if (all.plain * 4 < all.cells || cells.VaryWithoutEdges()) return {region};
+    if (all.plain * 8 < all.cells * 5 || cells.VaryWithoutEdges()) return {region};
     std::vector<CRegion> photographs = tiles.FindPhotographs();
     const CTones rest = tiles.GetRest(photographs);
     const bool isDrawing =
