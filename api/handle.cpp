@@ -69,7 +69,7 @@ const CByteBuffer* CAPIHandle::TakeDocument() {
 }
 
 const char* CAPIHandle::DescribeLastReport() {
-    BSE::IError* const error = GetLastCode() != 0 ? m_lastReport.get() : nullptr;
+    BSE::IError* const error = GetLastCode() != 0 ? GetLastError() : nullptr;
     if (!error) return nullptr;
     std::u16string text = error->GetMessage(); // marks the properties that it shows
     for (const auto& property : error->GetProperties().GetAll())

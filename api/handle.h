@@ -45,9 +45,9 @@ public:
     void ReportException() noexcept;
 
 private:
-    void Drop(BSE::CErrorPtr error) override { m_lastReport = std::move(error); }
+    // Nothing passes the level, and everything may have to be described.
+    void Drop(BSE::CErrorPtr error) override { Handle(std::move(error)); }
 
-    BSE::CErrorPtr m_lastReport; // its code is GetLastCode, unless that was cleared
     PDF::COptimizer m_optimizer;
     BSE::CByteStreamPtr m_savedDocument; // until the host fetches it
     CHostBuffer m_buffer;
