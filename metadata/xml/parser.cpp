@@ -6,7 +6,9 @@
 
 #include <libxml/parser.h>
 #include <libxml/parserInternals.h>
+#include <libxml/threads.h>
 
+#include <cerrno>
 #include <exception>
 #include <span>
 
@@ -82,11 +84,13 @@ private:
     static void Run(void* user, Step step) {
         auto& parser = *static_cast<CParser*>(user);
         if (parser.m_exception) return;
+        const int ownError = errno;
         try {
             step(parser);
         } catch (...) {
             parser.m_exception = std::current_exception();
         }
+        errno = ownError;
     }
 
     int Read(char* to, int size);
@@ -123,6 +127,11 @@ bool CDocument::Parse(BSE::IByteStream& input) {
 bool CParser::Parse() {
     // libxml2 prepares itself on first use, which two threads must not ask for at once.
     [[maybe_unused]] static const bool isReady = (xmlInitParser(), true);
+    // It keeps something for each thread but the first, and crashes when it gets no memory for that.
+    if (!xmlIsMainThread()) {
+        ::operator delete(::operator new(sizeof(xmlGlobalState)));
+        static_cast<void>(xmlGetGlobalState());
+    }
     xmlSAXHandler handler = MakeHandler();
     const auto read = [](void* user, char* to, int size) {
         int count = -1;
@@ -135,12 +144,11 @@ bool CParser::Parse() {
     // goes on after an error: one wrong character mustn't cost all that a document says about itself.
     xmlCtxtUseOptions(m_context.get(), XML_PARSE_HUGE | XML_PARSE_NONET | XML_PARSE_NOENT |
                                            XML_PARSE_IGNORE_ENC | XML_PARSE_RECOVER);
-    xmlResetLastError();
+    errno = 0;
     xmlParseDocument(m_context.get());
     if (m_exception) std::rethrow_exception(m_exception);
-    // Not all of these errors are handed to us. What was read until then must not pass for all there is.
-    if (const xmlError* last = xmlGetLastError(); last && last->code == XML_ERR_NO_MEMORY)
-        throw std::bad_alloc();
+    // A name that libxml2 has no memory for is a mistake in the text to it, and left out. Only malloc tells.
+    if (errno == ENOMEM) throw std::bad_alloc();
     return !m_isRefused;
 }
 
