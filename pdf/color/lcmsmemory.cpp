@@ -90,11 +90,11 @@ cmsContext CreateContext() {
     memory.FreePtr = &Free;
     memory.ReallocPtr = &Reallocate;
     const cmsContext context = cmsCreateContext(&memory, nullptr);
-    if (std::exchange(t_hasFailed, false)) {
-        if (context) cmsDeleteContext(context);
-        throw std::bad_alloc();
-    }
-    return context;
+    const bool hasFailed = std::exchange(t_hasFailed, false);
+    if (context && !hasFailed) return context;
+    // Its first block doesn't come from here. To go on without a context would mean not to hear of failures.
+    if (context) cmsDeleteContext(context);
+    throw std::bad_alloc();
 }
 
 } // namespace
