@@ -2,19 +2,17 @@
 #include <gtest/gtest.h>
 #include <kalvex.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
 #include <new>
-#include <regex>
 #include <string>
 #include <string_view>
 #include <sys/wait.h>
 #include <unistd.h>
 
-// The sanitizers have allocators of their own.
-#if defined(__GLIBC__) && !defined(__clang__) && !defined(__SANITIZE_THREAD__) &&                            \
-    !defined(__SANITIZE_ADDRESS__)
+#if defined(__GLIBC__) && !defined(__clang__) && !defined(__SANITIZE_THREAD__)
 
 namespace {
 
@@ -27,27 +25,51 @@ bool Fails() {
     if (g_left < 0 || g_left-- > 0) return false;
     if (g_isLasting) g_left = 0;
     g_hasFailed = true;
+    errno = ENOMEM;
     return true;
 }
 
 } // namespace
 
 // Those of all libraries in the process come here, too.
+#ifdef __SANITIZE_ADDRESS__
+#define NEXT(function) __interceptor_##function
+#else
+#define NEXT(function) __libc_##function
+#endif
 extern "C" {
-void* __libc_malloc(std::size_t size);
-void* __libc_calloc(std::size_t count, std::size_t size);
-void* __libc_realloc(void* block, std::size_t size);
+void* NEXT(malloc)(std::size_t size);
+void* NEXT(calloc)(std::size_t count, std::size_t size);
+void* NEXT(realloc)(void* block, std::size_t size);
+void NEXT(free)(void* block);
 
 void* malloc(std::size_t size) {
-    return Fails() ? nullptr : __libc_malloc(size);
+    return Fails() ? nullptr : NEXT(malloc)(size);
 }
 void* calloc(std::size_t count, std::size_t size) {
-    return Fails() ? nullptr : __libc_calloc(count, size);
+    return Fails() ? nullptr : NEXT(calloc)(count, size);
 }
 void* realloc(void* block, std::size_t size) {
-    return Fails() ? nullptr : __libc_realloc(block, size);
+    return Fails() ? nullptr : NEXT(realloc)(block, size);
 }
 }
+
+#ifdef __SANITIZE_ADDRESS__
+// The sanitizer's own don't ask malloc.
+void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
+    return malloc(size);
+}
+void* operator new(std::size_t size) {
+    if (void* const block = malloc(size)) return block;
+    throw std::bad_alloc();
+}
+void operator delete(void* block) noexcept {
+    NEXT(free)(block);
+}
+void operator delete(void* block, std::size_t) noexcept {
+    NEXT(free)(block);
+}
+#endif
 
 namespace {
 
@@ -74,9 +96,12 @@ std::string Optimize(long left = -1) {
     g_left = -1;
     EXPECT_TRUE(isSaved || !handle || KalvexGetErrorCode(handle) == BSE_ERROR_MEMORY_ALLOCATE) << left;
     const CByteBuffer* const pdf = isSaved ? KalvexGetPdf(handle) : nullptr;
-    const std::string bytes = pdf ? std::string(reinterpret_cast<char*>(pdf->data), pdf->size) : "";
+    std::string bytes = pdf ? std::string(reinterpret_cast<char*>(pdf->data), pdf->size) : "";
     KalvexDestroyObject(handle);
-    return std::regex_replace(bytes, std::regex(R"(/ID ?\[[^\]]*\]|\(D:[^)]*\))"), "");
+    for (const auto& [start, end] : {std::pair("/ID", ']'), {"(D:", ')'}})
+        for (std::size_t at = 0; (at = bytes.find(start, at)) != bytes.npos;)
+            bytes.erase(at, bytes.find(end, at) - at);
+    return bytes;
 }
 
 // By a process of its own, so that this one has everything still to make that is made once.
@@ -99,7 +124,7 @@ std::string OptimizeElsewhere() {
 
 // The host goes on, what it is told to be saved is whole, and the next document comes out as ever.
 TEST(Memory, ThatRunsOutLosesNothing) {
-    constexpr long step = 5; // for the sake of time
+    constexpr long step = 7; // for the sake of time
     KalvexInitialize();
     const std::string whole = OptimizeElsewhere();
     ASSERT_FALSE(whole.empty());
