@@ -6,6 +6,7 @@
 #include "pdf/core/objecthasher.h"
 
 #include <algorithm>
+#include <bitset>
 #include <cmath>
 #include <optional>
 #include <vector>
@@ -16,9 +17,16 @@ namespace {
 // In thousandths of the font's size; producers round differently.
 constexpr double kSameWidth = 2;
 
+// 0 also for characters that mean something else in each font.
+char16_t GetCommonCharacter(const CFont& font, std::uint32_t code) {
+    const char16_t character = font.GetUnicode(code);
+    const bool isPrivate = character >= u'\uE000' && character <= u'\uF8FF';
+    return isPrivate ? u'\0' : character;
+}
+
 // The name by which readers find what a code shows in any font; empty when that could only be guessed.
 std::string_view FindName(const CFont& font, std::uint32_t code) {
-    const char16_t character = font.GetUnicode(code);
+    const char16_t character = GetCommonCharacter(font, code);
     if (character == 0) return {};
     const std::string_view name = font.GetEncoding()->GetGlyphName(static_cast<std::uint8_t>(code));
     const char32_t named = GetGlyphCharacter(name);
@@ -38,12 +46,56 @@ bool HasCharacters(const CFont& font) {
     return map && map->HasUnicode();
 }
 
+// Whether readers would find all that a composite font shows in another font.
+bool HasAllCharacters(CFont& font) {
+    if (!HasCharacters(font)) return false;
+    const std::vector<bool>& used = font.GetUsedCodes();
+    for (std::uint32_t code = 1; code < used.size(); ++code)
+        if (used[code] && GetCommonCharacter(font, code) == 0) return false;
+    return true;
+}
+
+// Whether all readers have the same names for the codes that a simple font's dictionary gives none.
+bool IsBaseEncodingKnown(const CFont& font) {
+    const CObjectPtr encoding = font.GetObject()["Encoding"];
+    const CObjectPtr base = encoding.IsName() ? encoding : encoding["BaseEncoding"];
+    if (base.IsName("WinAnsiEncoding") || base.IsName("MacRomanEncoding")) return true;
+    if (font.GetType() == FontType::TrueType) return false;
+    if (base.IsName()) return base.IsName("StandardEncoding") || base.IsName("MacExpertEncoding");
+    return !font.IsEmbedded() || font.GetProgram(); // which has an encoding of its own
+}
+
+// The codes of a simple font whose glyphs the program alone tells, or the reader's own idea of an encoding.
+std::bitset<256> FindDisputedCodes(const CFont& font) {
+    std::bitset<256> disputed;
+    if (font.GetType() == FontType::TrueType && font.IsSymbolic()) {
+        // These select glyphs directly. Names may be right, but that takes a second witness.
+        if (!font.GetObject()["ToUnicode"]) disputed.set();
+        return disputed;
+    }
+    if (IsBaseEncodingKnown(font)) return disputed;
+    const auto getName = [](GlyphEncoding encoding, std::size_t code) {
+        return CSimpleEncoding::GetShared(encoding).GetGlyphName(static_cast<std::uint8_t>(code));
+    };
+    for (std::size_t code = 0; code < disputed.size(); ++code) {
+        const std::string_view name = getName(GlyphEncoding::Standard, code);
+        disputed[code] =
+            name != getName(GlyphEncoding::WinAnsi, code) || name != getName(GlyphEncoding::MacRoman, code);
+    }
+    ForEachDifference(font.GetObject()["Encoding"]["Differences"],
+                      [&](std::size_t code, std::string_view) { disputed.reset(code); });
+    return disputed;
+}
+
 // The glyph names of a simple font's codes, as far as they are shown. Nothing when one isn't known.
 std::optional<std::vector<std::string_view>> FindNames(CFont& font) {
     std::vector<std::string_view> names(256);
+    const std::bitset<256> disputed = FindDisputedCodes(font);
     for (std::uint32_t code = 1; code < names.size(); ++code) {
         const bool isUsed = font.GetUsedCodes()[code];
         if (!isUsed && !font.AreAllCodesUsed()) continue;
+        if (isUsed && disputed[code]) return std::nullopt;
+        if (disputed[code]) continue;
         names[code] = FindName(font, code);
         if (isUsed && names[code].empty()) return std::nullopt;
     }
@@ -81,7 +133,7 @@ bool CFontReplacer::CanLoseProgram(const CFont& font) const {
     const CFont* descendant = font.GetDescendant();
     if (!descendant) return HasCharacters(font);
     return std::ranges::all_of(m_document.GetFonts().GetFonts(), [&](const auto& other) {
-        return other->GetDescendant() != descendant || HasCharacters(*other);
+        return other->GetDescendant() != descendant || HasAllCharacters(*other);
     });
 }
 

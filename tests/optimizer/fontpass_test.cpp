@@ -289,15 +289,59 @@ TEST(FontPass, TakesOutProgramsThatReadersCanDoWithout) {
     EXPECT_TRUE(unknown.GetOptimizer().UnembedFont(u"Own"));
     EXPECT_TRUE(unknown.Save({})[0].starts_with("Own FontFile"));
 
-    // Fonts with one CID font have one program, and one name.
+    // Fonts with one CID font have one program, and one name. What U+E003 looks like no other font knows.
     const std::string characters = "/ToUnicode/Identity-H";
-    for (const auto& [ofG, isUnembedded] : {std::pair(characters, true), {"", false}}) {
-        CSaver composite(MakeCompositeDocument(characters, ofG));
+    const struct {
+        std::string ofG;
+        std::string code;
+        bool isUnembedded;
+    } cases[] = {{characters, "<0003>", true}, {"", "<0003>", false}, {characters, "<E003>", false}};
+    for (const auto& [ofG, code, isUnembedded] : cases) {
+        CSaver composite(Replace(MakeCompositeDocument(characters, ofG), "<0003>", code));
         EXPECT_TRUE(composite.GetOptimizer().RenameFont(u"Own", u"Other"));
         EXPECT_TRUE(composite.GetOptimizer().UnembedFont(u"Own"));
         const TFonts fonts = composite.Save({&COptions::subsetFonts});
         EXPECT_EQ(fonts == (TFonts{"Other", "Other"}), isUnembedded);
         EXPECT_EQ(fonts[1].starts_with("+Own FontFile3"), !isUnembedded) << fonts[1];
+    }
+}
+
+// Codes of such fonts select glyphs in ways that differ from reader to reader. An A umlaut of Windows is an f
+// with a hook on the Macintosh and a tilde without an encoding.
+TEST(FontPass, KeepsTrueTypeProgramsThatAloneTellWhatCodesShow) {
+    CTestFont program;
+    program.AddSquare(0).AddSquare(9).Map(1, 0, {{'A', 1}, {0xC4, 1}});
+    const std::vector<std::uint8_t> data = program.Write();
+    const std::string nonsymbolic = "/Flags 32";
+    const std::string symbolic = "/Flags 4";
+    const std::string windows = "/Encoding/WinAnsiEncoding";
+    const std::string text = "/ToUnicode 11 0 R";
+    const struct {
+        std::string flags;
+        std::string encoding;
+        std::string shown;
+        bool isUnembedded;
+    } cases[] = {
+        {nonsymbolic, "", "A", true},
+        {nonsymbolic, "", "\xC4", false},
+        {nonsymbolic, "/Encoding/StandardEncoding", "\xC4", false},
+        {nonsymbolic, "/Encoding<</Differences[196/Adieresis]>>", "\xC4", true},
+        {nonsymbolic, "/Encoding<</Differences[65/B]>>", "\xC4", false},
+        {nonsymbolic, windows, "\xC4", true},
+        {symbolic, "/Encoding<</Differences[65/A]>>", "\xC4", false},
+        {symbolic, windows, "A", false},
+        {symbolic, windows + text, "A", true},
+    };
+    for (const auto& test : cases) {
+        const std::string file = MakeDocument({.content = "BT /F 9 Tf (" + test.shown + ") Tj ET",
+                                               .encoding = test.encoding,
+                                               .program = std::string(data.begin(), data.end()),
+                                               .toUnicode = "1 beginbfchar <41> <0041> endbfchar"});
+        CSaver saver(Replace(
+            Replace(Replace(file, "/FontFile ", "/FontFile2 "), "/Subtype/Type1", "/Subtype/TrueType"),
+            "/Flags 32", test.flags));
+        EXPECT_TRUE(saver.GetOptimizer().UnembedFont(u"*"));
+        EXPECT_EQ(saver.Save({})[0] == "Own", test.isUnembedded) << test.flags << test.encoding << test.shown;
     }
 }
 

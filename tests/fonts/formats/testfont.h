@@ -65,9 +65,10 @@ private:
     }
     static TTF::TTable Pack(std::initializer_list<std::int16_t> values) {
         TTF::TTable bytes;
-        for (const std::int16_t value : values)
-            bytes.insert(bytes.end(),
-                         {static_cast<std::uint8_t>(value >> 8), static_cast<std::uint8_t>(value)});
+        for (const std::int16_t value : values) {
+            bytes.push_back(static_cast<std::uint8_t>(value >> 8));
+            bytes.push_back(static_cast<std::uint8_t>(value));
+        }
         return bytes;
     }
     static void Append(TTF::TTable& to, const TTF::TTable& bytes) {
