@@ -112,18 +112,26 @@ std::uint64_t CEncodeFilter::Write(const unsigned char* from, std::uint64_t coun
 }
 
 bool CEncodeFilter::Finish() {
-    Close();
+    End();
     return CFilter::Finish();
 }
 
 // Leaves the target open: others may go on writing there.
 void CEncodeFilter::Close() noexcept {
+    try {
+        End();
+    } catch (...) { // has failed, and nobody asks any more
+    }
+}
+
+void CEncodeFilter::End() {
     if (m_finished) return;
     m_finished = true;
     try {
         if (!IsValid() || !OnFinish()) SetFailed();
     } catch (...) {
         SetFailed();
+        throw;
     }
 }
 

@@ -82,9 +82,12 @@ protected:
     virtual std::uint64_t Encode(const unsigned char* from, std::uint64_t count) = 0;
     // Writes what ends the coded data. Called once.
     virtual bool OnFinish() = 0;
+    // For destructors, which can tell nobody about a failure.
     void Close() noexcept;
 
 private:
+    void End();
+
     bool m_finished = false;
 };
 
