@@ -1,6 +1,7 @@
 #include "base/filters/jbig2.h"
 
 #include "base/errorcodes.h"
+#include "base/memorywatch.h"
 #include "codecs/jbig2/jb2.h"
 
 #include <algorithm>
@@ -98,13 +99,18 @@ struct CJBIG2DecodeFilter::Callbacks {
     }
 };
 
+CJBIG2DecodeFilter::CJBIG2DecodeFilter(CByteStreamPtr source, IErrorContext* context)
+    : CRowDecodeFilter(std::move(source), context), m_freeMemory(kFreeMemory) {}
+
 CJBIG2DecodeFilter::CJBIG2DecodeFilter(CByteStreamPtr source, CJBIG2Parameters* parameters,
                                        IErrorContext* context)
-    : CRowDecodeFilter(std::move(source), context), m_freeMemory(kFreeMemory) {
+    : CJBIG2DecodeFilter(std::move(source), context) {
     if (parameters) m_parameters = *parameters;
     if (!m_parameters.Globals.IsValid()) m_parameters.GlobalsLength = 0;
     // Zeros are black: whoever got none for rows that can't be decoded would show a picture all the same.
+    const CMemoryWatch memory;
     if (m_input && !(Open() && DecodeBlock())) {
+        memory.Check();
         m_rowSize = 0;
         if (m_document) JB2_Document_End(&m_document);
     }
@@ -172,9 +178,11 @@ bool CJBIG2DecodeFilter::DecodeBlock() {
     m_blockStart = m_nextRow;
     const JB2_Region region{0, m_parameters.Width, static_cast<std::uint32_t>(m_nextRow),
                             static_cast<std::uint32_t>(m_nextRow + rows)};
+    const CMemoryWatch memory;
     const std::int32_t result =
         JB2_Document_Decompress_Page(m_document, {1, 1}, region, Callbacks::TakeLine, this);
     if (result >= 0) return true;
+    memory.Check();
     if (result == JB2_ERROR_OUT_OF_MEMORY)
         ReportError(m_context, kErrorOutOfMemory); // the codec may be silent
     m_block.clear();
@@ -182,10 +190,25 @@ bool CJBIG2DecodeFilter::DecodeBlock() {
     return false;
 }
 
+CJBIG2EncodeFilter::CJBIG2EncodeFilter(CByteStreamPtr target, IErrorContext* context)
+    : CRowEncodeFilter(std::move(target), context) {}
+
 CJBIG2EncodeFilter::CJBIG2EncodeFilter(CByteStreamPtr target, const CJBIG2Parameters& parameters,
                                        IErrorContext* context)
-    : CRowEncodeFilter(std::move(target), context) {
-    if (JB2_Compress_Start(&m_compression, Allocate, nullptr, Free, nullptr, Report, m_context) < 0) return;
+    : CJBIG2EncodeFilter(std::move(target), context) {
+    const CMemoryWatch memory;
+    if (!Start(parameters)) {
+        memory.Check();
+        return;
+    }
+    m_rowSize = ComputeRowSize(parameters.Width, 1, 1);
+    m_height = parameters.Height;
+    m_line.resize(m_rowSize);
+}
+
+bool CJBIG2EncodeFilter::Start(const CJBIG2Parameters& parameters) {
+    if (JB2_Compress_Start(&m_compression, Allocate, nullptr, Free, nullptr, Report, m_context) < 0)
+        return false;
     const std::pair<std::uint32_t, std::uint32_t> properties[] = {
         {JB2_PROP_WIDTH, parameters.Width},
         {JB2_PROP_HEIGHT, parameters.Height},
@@ -198,14 +221,13 @@ CJBIG2EncodeFilter::CJBIG2EncodeFilter(CByteStreamPtr target, const CJBIG2Parame
         {JB2_PROP_MATCHING_QUALITY, 10},
         {JB2_PROP_ENCODING_MODE, 0},
     };
-    for (const auto& [key, value] : properties) {
+    return std::ranges::all_of(properties, [this](const auto& property) {
+        const auto& [key, value] = property;
         const bool isResolution = key == JB2_PROP_X_RESOLUTION || key == JB2_PROP_Y_RESOLUTION;
-        if (isResolution && value == 0) continue; // none, which the codec only knows as not set
-        if (JB2_Compress_Set_Property(m_compression, key, value) < 0) return;
-    }
-    m_rowSize = ComputeRowSize(parameters.Width, 1, 1);
-    m_height = parameters.Height;
-    m_line.resize(m_rowSize);
+        // None, which the codec only knows as not set.
+        if (isResolution && value == 0) return true;
+        return JB2_Compress_Set_Property(m_compression, key, value) >= 0;
+    });
 }
 
 CJBIG2EncodeFilter::~CJBIG2EncodeFilter() {
@@ -215,15 +237,18 @@ CJBIG2EncodeFilter::~CJBIG2EncodeFilter() {
 
 bool CJBIG2EncodeFilter::EncodeRow(const unsigned char* row) {
     InvertSamples(row, m_line.data(), m_rowSize);
-    return JB2_Compress_Line(m_compression, m_line.data()) >= 0;
+    const CMemoryWatch memory;
+    if (JB2_Compress_Line(m_compression, m_line.data()) >= 0) return true;
+    memory.Check();
+    return false;
 }
 
 // The data are gathered first: a failure half-way leaves the target as it was.
 bool CJBIG2EncodeFilter::EndImage() {
+    const CMemoryWatch memory;
     JB2_Document_Handle* document = nullptr;
     const std::int32_t compressed = JB2_Compress_End(&m_compression, &document);
     m_compression = nullptr;
-    if (!document) return false;
     std::vector<unsigned char> coded;
     const auto write = [](const void* bytes, std::uint32_t, std::uint32_t count,
                           void* to) noexcept -> std::uint32_t {
@@ -236,11 +261,14 @@ bool CJBIG2EncodeFilter::EndImage() {
             return 0;
         }
     };
-    const std::int32_t exported =
-        JB2_Document_Export_Document(document, write, &coded, cJB2_Export_Format_Stream_For_PDF);
-    JB2_Document_End(&document);
-    return compressed >= 0 && exported >= 0 && !coded.empty() &&
-           m_output->WriteAll(coded.data(), coded.size());
+    bool isCoded = compressed >= 0 && document;
+    if (document) {
+        isCoded &=
+            JB2_Document_Export_Document(document, write, &coded, cJB2_Export_Format_Stream_For_PDF) >= 0;
+        JB2_Document_End(&document);
+    }
+    if (!isCoded) memory.Check();
+    return isCoded && !coded.empty() && m_output->WriteAll(coded.data(), coded.size());
 }
 
 } // namespace BSE

@@ -46,6 +46,8 @@ protected:
 private:
     struct Callbacks;
 
+    // First a filter that is whole, so that it cleans up when opening throws.
+    CJBIG2DecodeFilter(CByteStreamPtr source, IErrorContext* context);
     bool Open();
     bool DecodeBlock();
 
@@ -70,6 +72,9 @@ protected:
 
 private:
     struct Callbacks;
+
+    CJBIG2EncodeFilter(CByteStreamPtr target, IErrorContext* context); // as above
+    bool Start(const CJBIG2Parameters& parameters);
 
     JB2_Compress_Handle* m_compression = nullptr;
     std::vector<unsigned char> m_line;

@@ -32,6 +32,14 @@ CJPEGErrors::CJPEGErrors() {
     output_message = [](j_common_ptr) {};
 }
 
+void CJPEGErrors::StoreMissing(const CMemoryWatch& memory) noexcept {
+    try {
+        memory.Check();
+    } catch (...) {
+        StoreException();
+    }
+}
+
 std::uint32_t CJPEGErrors::GetCode() const {
     const auto index = static_cast<std::size_t>(msg_code);
     return index < std::size(kCodes) ? kCodes[index] : JPEG_E_JMSG_NOMESSAGE;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/errorcontext.h"
+#include "base/memorywatch.h"
 
 #include <csetjmp>
 #include <cstdio>
@@ -19,20 +20,26 @@ public:
     // which therefore must own nothing.
     template <typename Work>
     bool Run(Work work) {
-        if (setjmp(m_escape) != 0) return false;
+        const CMemoryWatch memory;
+        if (setjmp(m_escape) != 0) {
+            StoreMissing(memory);
+            return false;
+        }
         work();
         return !m_exception;
     }
     // Callbacks mustn't throw through the library: they leave here what they caught.
     void StoreException() noexcept { m_exception = std::current_exception(); }
 
-    // After a failed Run: rethrows what a callback stored, else reports what the library said.
+    // After a failed Run: rethrows what a callback stored, throws when there was no memory, else reports what
+    // the library said.
     void Report(jpeg_common_struct& codec, IErrorContext* context);
 
     // The library goes on after damage to the compressed data, with samples that it made up.
     [[nodiscard]] bool HasMadeUpSamples() const { return m_hasMadeUpSamples; }
 
 private:
+    void StoreMissing(const CMemoryWatch& memory) noexcept;
     [[nodiscard]] std::uint32_t GetCode() const;
     static void Exit(j_common_ptr codec);
     static void Warn(j_common_ptr codec, int level);

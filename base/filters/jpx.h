@@ -77,6 +77,8 @@ protected:
 
 private:
     struct Callbacks;
+    // First a filter that is whole, so that it cleans up when opening throws.
+    CJPXDecodeFilter(CByteStreamPtr source, IErrorContext* context);
     // Where the samples of a component lie along one side of the image. All positions are on the grid that
     // the components share; a smaller component has fewer samples there, and each is shown more than once.
     struct Axis {

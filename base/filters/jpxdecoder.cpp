@@ -1,5 +1,6 @@
 #include "base/filters/jpx.h"
 #include "base/filters/ycbcr.h"
+#include "base/memorywatch.h"
 #include "base/trace.h"
 #include "codecs/jpeg2000/jp2.h"
 
@@ -79,8 +80,11 @@ struct CJPXDecodeFilter::Callbacks {
     }
 };
 
+CJPXDecodeFilter::CJPXDecodeFilter(CByteStreamPtr source, IErrorContext* context)
+    : CRowDecodeFilter(std::move(source), context) {}
+
 CJPXDecodeFilter::CJPXDecodeFilter(CByteStreamPtr source, CJPXParameters* parameters, IErrorContext* context)
-    : CRowDecodeFilter(std::move(source), context) {
+    : CJPXDecodeFilter(std::move(source), context) {
     if (m_input && Open() && parameters) Describe(*parameters);
 }
 
@@ -97,9 +101,11 @@ std::uint32_t CJPXDecodeFilter::GetProperty(std::int32_t key, std::size_t compon
 
 bool CJPXDecodeFilter::Open() {
     std::int32_t result = JP2_Failure_Read; // the codec counts in 32 bits
+    const CMemoryWatch memory;
     if (m_inner->GetLength() <= UINT32_MAX)
         result = JP2_Decompress_Start(&m_codec, nullptr, nullptr, nullptr, nullptr, Callbacks::Read, this);
     if (result != JP2_Success) {
+        memory.Check();
         ReportError(m_context, std::make_unique<CJPXError>(result));
         return false;
     }
@@ -194,9 +200,11 @@ bool CJPXDecodeFilter::DecodeBlock() {
     m_blockStart = m_nextRow;
     JP2_Region region{0, m_width, static_cast<std::uint32_t>(m_nextRow),
                       static_cast<std::uint32_t>(m_nextRow + rows)};
+    const CMemoryWatch memory;
     const std::int32_t result = JP2_Decompress_Region(m_codec, &region);
     if (result != JP2_Success) {
         SetFailed();
+        memory.Check();
         ReportError(m_context, std::make_unique<CJPXError>(result));
         return false;
     }

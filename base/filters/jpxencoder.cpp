@@ -1,4 +1,5 @@
 #include "base/filters/jpx.h"
+#include "base/memorywatch.h"
 #include "codecs/jpeg2000/jp2.h"
 
 #include <algorithm>
@@ -188,7 +189,9 @@ bool CJPXEncodeFilter::EncodeRow(const unsigned char* row) {
 bool CJPXEncodeFilter::EndImage() {
     if (m_image.size() / m_rowSize < m_parameters.Height) return false;
     CCompression compression(m_parameters, m_image, m_rowSize);
+    const CMemoryWatch memory;
     if (const std::int32_t result = compression.Run()) {
+        memory.Check();
         ReportError(m_context, std::make_unique<CJPXError>(result));
         return false;
     }

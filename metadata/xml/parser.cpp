@@ -3,6 +3,7 @@
 #include "metadata/xml/document.h"
 
 #include "base/errorcodes.h"
+#include "base/memorywatch.h"
 
 #include <libxml/parser.h>
 #include <libxml/parserInternals.h>
@@ -144,11 +145,10 @@ bool CParser::Parse() {
     // goes on after an error: one wrong character mustn't cost all that a document says about itself.
     xmlCtxtUseOptions(m_context.get(), XML_PARSE_HUGE | XML_PARSE_NONET | XML_PARSE_NOENT |
                                            XML_PARSE_IGNORE_ENC | XML_PARSE_RECOVER);
-    errno = 0;
+    const BSE::CMemoryWatch memory;
     xmlParseDocument(m_context.get());
     if (m_exception) std::rethrow_exception(m_exception);
-    // A name that libxml2 has no memory for is a mistake in the text to it, and left out. Only malloc tells.
-    if (errno == ENOMEM) throw std::bad_alloc();
+    memory.Check(); // names that libxml2 got none for are left out
     return !m_isRefused;
 }
 
