@@ -84,24 +84,51 @@ constexpr std::string_view kPdf =
     "/C cs .2 .5 .7 sc 0 0 5 5 re f .3 .9 0 0 k 0 0 3 3 re f\nendstream endobj\n"
     "trailer<</Root 1 0 R>>\n";
 
-// The new document without what differs each time; empty for none. `left` is how many allocations succeed
-// before one fails.
-std::string Optimize(long left = -1) {
+// The new document, empty for none. `left` is how many allocations succeed before one fails. Images get one
+// of the compressions, if there are any.
+std::string Save(std::string_view document, long left = -1, int compressions = 0) {
     g_hasFailed = false;
     g_left = left;
     const KalvexHandle handle = KalvexCreateObject();
     KalvexSetProfile(handle, eOptimizationProfileWeb);
+    KalvexSetStrip(handle, 0);
+    if (compressions != 0) {
+        KalvexSetBitonalCompressions(handle, compressions);
+        KalvexSetContinuousCompressions(handle, compressions);
+        KalvexSetForceCompressionTypes(handle, 1);
+    }
     const bool isSaved =
-        KalvexOpenMemA(handle, kPdf.data(), kPdf.size(), nullptr) && KalvexSaveInMemory(handle);
+        KalvexOpenMemA(handle, document.data(), document.size(), nullptr) && KalvexSaveInMemory(handle);
     g_left = -1;
     EXPECT_TRUE(isSaved || !handle || KalvexGetErrorCode(handle) == BSE_ERROR_MEMORY_ALLOCATE) << left;
     const CByteBuffer* const pdf = isSaved ? KalvexGetPdf(handle) : nullptr;
     std::string bytes = pdf ? std::string(reinterpret_cast<char*>(pdf->data), pdf->size) : "";
     KalvexDestroyObject(handle);
+    return bytes;
+}
+
+// Without what differs each time.
+std::string Optimize(long left = -1, std::string_view document = kPdf, int compressions = 0) {
+    std::string bytes = Save(document, left, compressions);
     for (const auto& [start, end] : {std::pair("/ID", ']'), {"(D:", ')'}})
         for (std::size_t at = 0; (at = bytes.find(start, at)) != bytes.npos;)
             bytes.erase(at, bytes.find(end, at) - at);
     return bytes;
+}
+
+// A page with a gray image of 32 by 32 samples.
+std::string MakeImageDocument(int bits) {
+    std::string samples;
+    for (int i = 0; i < 32 * 4 * bits; ++i) samples += static_cast<char>(i * i / 7);
+    return "%PDF-1.4\n"
+           "1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n"
+           "2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj\n"
+           "3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 32 32]/Contents 4 0 R\n"
+           "/Resources<</XObject<</I 5 0 R>>>>>>endobj\n"
+           "4 0 obj<</Length 24>>stream\n32 0 0 32 0 0 cm /I Do  \nendstream endobj\n"
+           "5 0 obj<</Type/XObject/Subtype/Image/Width 32/Height 32/ColorSpace/DeviceGray/BitsPerComponent " +
+           std::to_string(bits) + "/Length " + std::to_string(samples.size()) + ">>stream\n" + samples +
+           "\nendstream endobj\ntrailer<</Root 1 0 R>>\n";
 }
 
 // By a process of its own, so that this one has everything still to make that is made once.
@@ -136,6 +163,50 @@ TEST(Memory, ThatRunsOutLosesNothing) {
         }
     }
     EXPECT_EQ(Optimize(), whole);
+}
+
+// Damaged images are left as they are, and the save goes on.
+TEST(Memory, ThatRunsOutIsNoDamageOfImages) {
+    const struct {
+        const char* filter;
+        int compression;
+        int bits;
+    } cases[] = {{"DCTDecode", 2, 8}, {"JPXDecode", 256, 8}, {"JBIG2Decode", 128, 1}};
+    g_isLasting = false;
+    for (const auto& test : cases) {
+        const std::string document = Save(MakeImageDocument(test.bits), -1, test.compression);
+        ASSERT_NE(document.find(test.filter), document.npos) << test.filter;
+        constexpr int flate = 4;
+        const std::string whole = Optimize(-1, document, flate);
+        g_hasFailed = true;
+        for (long left = 0; g_hasFailed; ++left) {
+            const std::string saved = Optimize(left, document, flate);
+            EXPECT_TRUE(saved.empty() || saved == whole) << test.filter << ' ' << left;
+        }
+    }
+}
+
+// A parser of XML that has no memory for a name takes it for a mistake, and can do without the element.
+TEST(Memory, ThatRunsOutLeavesNoPropertyOut) {
+    const std::string name = "a:n\u00E4" + std::string(2000, 'e');
+    const std::string xmp =
+        "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about='' "
+        "xmlns:a='http://a/'><" +
+        name + ">kept</" + name + "></rdf:Description></rdf:RDF>";
+    const std::string document = "%PDF-1.4\n"
+                                 "1 0 obj<</Type/Catalog/Pages 2 0 R/Metadata 4 0 R>>endobj\n"
+                                 "2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj\n"
+                                 "3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>endobj\n"
+                                 "4 0 obj<</Type/Metadata/Subtype/XML/Length " +
+                                 std::to_string(xmp.size()) + ">>stream\n" + xmp +
+                                 "\nendstream endobj\ntrailer<</Root 1 0 R>>\n";
+    ASSERT_NE(Save(document).find(">kept<"), document.npos);
+    g_isLasting = false;
+    g_hasFailed = true;
+    for (long left = 0; g_hasFailed; ++left) {
+        const std::string saved = Save(document, left);
+        EXPECT_TRUE(saved.empty() || saved.find(">kept<") != saved.npos) << left;
+    }
 }
 
 #endif
