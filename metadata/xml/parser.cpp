@@ -79,6 +79,7 @@ private:
         }
     };
 
+    void Open();
     static xmlSAXHandler MakeHandler();
     // No exception may pass through libxml2. The first one is kept; what follows it is not listened to.
     template <typename Step>
@@ -133,14 +134,7 @@ bool CParser::Parse() {
         ::operator delete(::operator new(sizeof(xmlGlobalState)));
         static_cast<void>(xmlGetGlobalState());
     }
-    xmlSAXHandler handler = MakeHandler();
-    const auto read = [](void* user, char* to, int size) {
-        int count = -1;
-        Run(user, [&](CParser& parser) { count = parser.Read(to, size); });
-        return count;
-    };
-    m_context.reset(xmlCreateIOParserCtxt(&handler, this, read, nullptr, this, XML_CHAR_ENCODING_UTF8));
-    if (!m_context) throw std::bad_alloc();
+    Open();
     // NOENT makes escaped ampersands in attributes come out plain. HUGE allows texts of any length. RECOVER
     // goes on after an error: one wrong character mustn't cost all that a document says about itself.
     xmlCtxtUseOptions(m_context.get(), XML_PARSE_HUGE | XML_PARSE_NONET | XML_PARSE_NOENT |
@@ -150,6 +144,24 @@ bool CParser::Parse() {
     if (m_exception) std::rethrow_exception(m_exception);
     memory.Check(); // names that libxml2 got none for are left out
     return !m_isRefused;
+}
+
+// As xmlCreateIOParserCtxt does it, which leaks a buffer when memory runs out.
+void CParser::Open() {
+    m_context.reset(xmlNewParserCtxt());
+    if (!m_context) throw std::bad_alloc();
+    *m_context->sax = MakeHandler();
+    m_context->userData = this;
+    const auto read = [](void* user, char* to, int size) {
+        int count = -1;
+        Run(user, [&](CParser& parser) { count = parser.Read(to, size); });
+        return count;
+    };
+    constexpr xmlCharEncoding encoding = XML_CHAR_ENCODING_UTF8;
+    xmlParserInputBuffer* const buffer = xmlParserInputBufferCreateIO(read, nullptr, this, encoding);
+    xmlParserInput* const input = xmlNewIOInputStream(m_context.get(), buffer, encoding);
+    if (!input && buffer) xmlFreeParserInputBuffer(buffer);
+    if (!input || inputPush(m_context.get(), input) < 0) throw std::bad_alloc();
 }
 
 xmlSAXHandler CParser::MakeHandler() {
