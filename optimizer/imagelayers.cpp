@@ -40,7 +40,7 @@ constexpr double kLargestDistortion = 0.005;
 constexpr std::int32_t kLeastSubstituteQuality = 50;
 
 // Of layers with more than paper and text in one colour.
-constexpr std::int32_t kTintQuality = 40;
+constexpr std::int32_t kTintQuality = 80;
 constexpr std::uint64_t kNoLimit = std::numeric_limits<std::uint64_t>::max();
 constexpr std::uint64_t kObjectSize = 200; // what an image costs besides its data
 
