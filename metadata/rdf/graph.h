@@ -44,6 +44,10 @@ public:
     [[nodiscard]] const std::vector<CProperty>& GetProperties() const { return m_properties; }
     // The first property with the predicate, or null.
     [[nodiscard]] const CProperty* FindProperty(const XML::CUri* predicate) const;
+    // Lists may be long: their room is made at once.
+    void ExpectProperties(std::size_t count) {
+        if (m_properties.empty()) m_properties.reserve(count);
+    }
     // A null predicate adds nothing.
     void AddProperty(const XML::CUri* predicate, std::variant<CLiteral, CResource*> object);
     // Whether it is the value of some property.

@@ -141,7 +141,9 @@ void CXmlParser::ReadProperties(XML::CElement& element, CResource& subject) {
         if (!isSyntax && !attribute->GetPrefix().starts_with("xml"))
             ReadProperty(*attribute, subject, itemCount);
     }
-    for (XML::CElement* child : element.GetChildElements()) ReadProperty(*child, subject, itemCount);
+    const std::vector<XML::CElement*> children = element.GetChildElements();
+    subject.ExpectProperties(children.size());
+    for (XML::CElement* child : children) ReadProperty(*child, subject, itemCount);
 }
 
 // propertyElt and propertyAttr.

@@ -6,6 +6,7 @@
 #include "metadata/rdf/xmlparser.h"
 
 #include <algorithm>
+#include <variant>
 
 namespace XMP {
 
@@ -154,7 +155,10 @@ XML::CElement* FindRdf(XML::CElement* element) {
 
 } // namespace
 
-CReadResult ReadPacket(const BSE::CByteStreamPtr& input, BSE::IErrorContext* context) {
+namespace {
+
+// The graph, which needs nothing more of the XML document, or the result without one.
+std::variant<RDF::CGraph, CReadResult> ReadGraph(const BSE::CByteStreamPtr& input, BSE::IErrorContext* context) {
     // What the text says about its encoding is often wrong: the bytes themselves decide.
     input->Rewind();
     const BSE::CCharset charset = BSE::DetectCharset(input.Get(), 1024);
@@ -164,12 +168,20 @@ CReadResult ReadPacket(const BSE::CByteStreamPtr& input, BSE::IErrorContext* con
     const BSE::CByteStreamPtr text =
         BSE::CreateEncodeReader(BSE::CreateDecodeReader(input, charset, utf8, context), utf8, context);
     XML::CDocument document(context);
-    if (!text || !document.Parse(*text)) return {nullptr, false};
+    if (!text || !document.Parse(*text)) return CReadResult{nullptr, false};
 
     XML::CElement* element = ReadFrame(document);
     XML::CElement* rdf = element ? FindRdf(element) : nullptr;
-    if (!rdf) return {std::make_unique<CMeta>(context), element == nullptr};
-    return ReadRdf(RDF::ParseXml(*rdf), context);
+    if (!rdf) return CReadResult{std::make_unique<CMeta>(context), element == nullptr};
+    return RDF::ParseXml(*rdf);
+}
+
+} // namespace
+
+CReadResult ReadPacket(const BSE::CByteStreamPtr& input, BSE::IErrorContext* context) {
+    auto read = ReadGraph(input, context);
+    if (auto* result = std::get_if<CReadResult>(&read)) return std::move(*result);
+    return ReadRdf(std::get<RDF::CGraph>(read), context);
 }
 
 std::string WritePacket(const CMeta& meta) {
