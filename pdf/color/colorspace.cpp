@@ -147,6 +147,7 @@ void CColorSpaceCache::Clear() {
     m_colorants = {};
     m_device.clear();
     m_owned.clear();
+    m_functions.clear();
     m_cms.reset();
 }
 

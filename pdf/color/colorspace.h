@@ -94,6 +94,8 @@ public:
     [[nodiscard]] const CColorSpace* GetProcessColorant(std::string_view name);
     void Clear();
 
+    // That mix the inks of its spaces.
+    [[nodiscard]] CSharedFunctions& GetFunctions() { return m_functions; }
     // Made on first use.
     [[nodiscard]] CCMS& GetCMS();
 
@@ -112,6 +114,7 @@ private:
 
     BSE::IErrorContext* m_errors;
     std::shared_ptr<CCMS> m_cms; // before the spaces, whose profiles it made
+    CSharedFunctions m_functions;
     std::vector<CColorSpacePtr> m_owned;
     std::unordered_map<const CObject*, Entry> m_spaces;
     std::unordered_map<std::string, const CColorSpace*> m_equals; // by what their arrays say

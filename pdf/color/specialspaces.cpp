@@ -27,8 +27,8 @@ const std::string& GetAt(const std::vector<std::string>& names, int index) {
 }
 
 // All is no ink that could be mixed: it stands for black.
-std::unique_ptr<CFunction> MakeBlackTint() {
-    return std::make_unique<CType2Function>(CInterval{0, 1}, std::vector<CInterval>(4, {0, 1}), 1,
+std::shared_ptr<CFunction> MakeBlackTint() {
+    return std::make_shared<CType2Function>(CInterval{0, 1}, std::vector<CInterval>(4, {0, 1}), 1,
                                             std::vector<double>(4), std::vector<double>{0, 0, 0, 1});
 }
 
@@ -152,7 +152,7 @@ bool CIndexedColorSpace::HasColor() const {
     return m_hival != 1 && m_base->HasColor();
 }
 
-void CTintColorSpace::SetTint(const CColorSpace* alternate, std::unique_ptr<CFunction> tint) {
+void CTintColorSpace::SetTint(const CColorSpace* alternate, std::shared_ptr<CFunction> tint) {
     m_alternate = alternate;
     if (alternate && alternate->GetNComponents() > 0 && tint &&
         static_cast<int>(tint->GetInputCount()) == GetNComponents() &&
@@ -203,12 +203,12 @@ CSeparationColorSpace::CSeparationColorSpace(CObjectPtr array, CColorSpaceCache&
     if (name == "All")
         SetTint(cache.GetDevice(TColorSpaceFamily::DeviceCMYK), MakeBlackTint());
     else
-        SetTint(cache.Get(array[2]), CFunction::Create(array[3]));
+        SetTint(cache.Get(array[2]), CFunction::Create(array[3], cache.GetFunctions()));
 }
 
 CDeviceNColorSpace::CDeviceNColorSpace(CObjectPtr array, CColorSpaceCache& cache)
     : CTintColorSpace(TColorSpaceFamily::DeviceN, ReadNames(array[1]), array) {
-    SetTint(cache.Get(array[2]), CFunction::Create(array[3]));
+    SetTint(cache.Get(array[2]), CFunction::Create(array[3], cache.GetFunctions()));
 }
 
 void CCMYKColorant::Expand(const unsigned char* from, unsigned char* to, std::size_t count) const {

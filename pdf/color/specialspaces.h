@@ -92,7 +92,7 @@ protected:
     CTintColorSpace(TColorSpaceFamily family, std::vector<std::string> inks, CObjectPtr array)
         : CDerivedColorSpace(family, static_cast<int>(inks.size()), std::move(array)),
           m_inks(std::move(inks)) {}
-    void SetTint(const CColorSpace* alternate, std::unique_ptr<CFunction> tint);
+    void SetTint(const CColorSpace* alternate, std::shared_ptr<CFunction> tint);
 
     [[nodiscard]] const CColorSpace* GetTarget() const override { return m_tint ? m_alternate : nullptr; }
     void Expand(const unsigned char* from, unsigned char* to, std::size_t count) const override;
@@ -101,7 +101,7 @@ protected:
 private:
     const std::vector<std::string> m_inks;
     const CColorSpace* m_alternate = nullptr;
-    std::unique_ptr<CFunction> m_tint;
+    std::shared_ptr<CFunction> m_tint;
     mutable std::vector<unsigned char> m_known; // see Expand
 };
 

@@ -13,7 +13,7 @@
 namespace PDF {
 namespace {
 
-using CFunctionPtr = std::unique_ptr<CFunction>;
+using CFunctionPtr = std::shared_ptr<CFunction>;
 using CIntervals = std::vector<CInterval>;
 
 constexpr std::int64_t kMostSamples = 1 << 26;
@@ -58,15 +58,18 @@ std::vector<std::uint32_t> ReadSamples(BSE::CByteStreamPtr data, int bits, std::
 // that have to be read each time.
 class CReader {
 public:
+    explicit CReader(CSharedFunctions& shared) : m_shared(shared) {}
     CFunctionPtr Read(const CObjectPtr& object);
 
 private:
+    CFunctionPtr ReadOne(const CObjectPtr& object);
     CFunctionPtr ReadArray(const CObjectPtr& array);
     CFunctionPtr ReadType0(const CObjectPtr& object, CIntervals domain, CIntervals range);
     CFunctionPtr ReadType2(const CObjectPtr& object, const CInterval& domain, CIntervals range);
     CFunctionPtr ReadType3(const CObjectPtr& object, const CInterval& domain);
     CFunctionPtr ReadType4(const CObjectPtr& object, CIntervals domain, CIntervals range);
 
+    CSharedFunctions& m_shared;
     int m_depth = 0;
     int m_functionsLeft = 10000;
     std::int64_t m_samplesLeft = kMostSamples;
@@ -84,7 +87,18 @@ CFunctionPtr CReader::Read(const CObjectPtr& object) {
     common::DepthGuard level(m_depth, 100);
     if (!object || !level.Ok() || --m_functionsLeft < 0) return nullptr;
     if (object.IsArray()) return ReadArray(object);
+    if (!object.IsStream() || object.GetObjNumber() == 0) return ReadOne(object);
 
+    if (const auto known = m_shared.find(object.GetObjNumber()); known != m_shared.end())
+        return known->second;
+    const bool isFirst = m_samplesLeft == kMostSamples;
+    CFunctionPtr function = ReadOne(object);
+    // Behind others that took the room for samples it may fail here alone.
+    if (function || isFirst) m_shared[object.GetObjNumber()] = function;
+    return function;
+}
+
+CFunctionPtr CReader::ReadOne(const CObjectPtr& object) {
     const int type = GetFunctionType(object);
     if (type != 0 && type != 2 && type != 3 && type != 4) {
         Report(BSE::TraceSeverity::Error, "Unknown function type %d", type);
@@ -119,7 +133,7 @@ CFunctionPtr CReader::ReadArray(const CObjectPtr& array) {
         }
         members.push_back(std::move(member));
     }
-    return members.empty() ? nullptr : std::make_unique<CFunctionArray>(std::move(members));
+    return members.empty() ? nullptr : std::make_shared<CFunctionArray>(std::move(members));
 }
 
 CFunctionPtr CReader::ReadType0(const CObjectPtr& object, CIntervals domain, CIntervals range) {
@@ -149,7 +163,7 @@ CFunctionPtr CReader::ReadType0(const CObjectPtr& object, CIntervals domain, CIn
     table.greatestSample = static_cast<std::uint32_t>((1ULL << bits) - 1);
     if (table.samples.empty()) return nullptr;
     m_samplesLeft -= static_cast<std::int64_t>(table.samples.size());
-    return std::make_unique<CType0Function>(std::move(domain), std::move(range), std::move(table));
+    return std::make_shared<CType0Function>(std::move(domain), std::move(range), std::move(table));
 }
 
 CFunctionPtr CReader::ReadType2(const CObjectPtr& object, const CInterval& domain, CIntervals range) {
@@ -165,7 +179,7 @@ CFunctionPtr CReader::ReadType2(const CObjectPtr& object, const CInterval& domai
         if (from.IsArray()) c0[place] = from[j].GetReal(0.0);
         if (to.IsArray()) c1[place] = to[j].GetReal(1.0);
     }
-    return std::make_unique<CType2Function>(domain, std::move(range), object["N"].GetReal(), std::move(c0),
+    return std::make_shared<CType2Function>(domain, std::move(range), object["N"].GetReal(), std::move(c0),
                                             std::move(c1));
 }
 
@@ -193,13 +207,13 @@ CFunctionPtr CReader::ReadType3(const CObjectPtr& object, const CInterval& domai
         if (encode.IsArray()) ReadInterval(encode, i, part.encode);
         parts.push_back(std::move(part));
     }
-    return std::make_unique<CType3Function>(domain, std::move(parts));
+    return std::make_shared<CType3Function>(domain, std::move(parts));
 }
 
 CFunctionPtr CReader::ReadType4(const CObjectPtr& object, CIntervals domain, CIntervals range) {
     CCalculator program(object.GetDecodedStream());
     if (program.IsTooLarge()) return nullptr;
-    return std::make_unique<CType4Function>(std::move(domain), std::move(range), std::move(program));
+    return std::make_shared<CType4Function>(std::move(domain), std::move(range), std::move(program));
 }
 
 unsigned char ToByte(double value, const CInterval& interval) {
@@ -210,8 +224,8 @@ unsigned char ToByte(double value, const CInterval& interval) {
 
 } // namespace
 
-std::unique_ptr<CFunction> CFunction::Create(const CObjectPtr& object) {
-    return CReader().Read(object);
+std::shared_ptr<CFunction> CFunction::Create(const CObjectPtr& object, CSharedFunctions& shared) {
+    return CReader(shared).Read(object);
 }
 
 void CFunction::Evaluate8(const unsigned char* in, std::span<const CInterval> inputs, unsigned char* out,

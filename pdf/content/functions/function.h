@@ -4,6 +4,8 @@
 #include "pdf/core/object.h"
 
 #include <cstddef>
+#include <cstdint>
+#include <map>
 #include <memory>
 #include <span>
 #include <vector>
@@ -21,6 +23,11 @@ struct CInterval {
     }
 };
 
+class CFunction;
+// The functions of one document that are streams, by their object's number. Thousands of colour spaces may
+// share a large one: it is read once. Null: known to be none.
+using CSharedFunctions = std::map<std::uint32_t, std::shared_ptr<CFunction>>;
+
 // Maps a fixed number of inputs to a fixed number of outputs. Immutable once made, but used by one thread at
 // a time: an evaluation may need room that belongs to the function.
 class CFunction {
@@ -30,7 +37,8 @@ public:
 
     // From a function's dictionary or stream, or from an array of functions with one output each. Null, and
     // the reason in the trace, for what can't be evaluated.
-    [[nodiscard]] static std::unique_ptr<CFunction> Create(const CObjectPtr& object);
+    [[nodiscard]] static std::shared_ptr<CFunction> Create(const CObjectPtr& object,
+                                                           CSharedFunctions& shared);
     virtual ~CFunction() = default;
     CFunction(const CFunction&) = delete;
     CFunction& operator=(const CFunction&) = delete;

@@ -15,7 +15,7 @@ double Interpolate(double value, const CInterval& from, const CInterval& to) {
 
 } // namespace
 
-CFunctionArray::CFunctionArray(std::vector<std::unique_ptr<CFunction>> members)
+CFunctionArray::CFunctionArray(std::vector<std::shared_ptr<CFunction>> members)
     : CFunction(std::vector<CInterval>(members.front()->GetInputCount()),
                 std::vector<CInterval>(members.size())),
       m_members(std::move(members)) {}

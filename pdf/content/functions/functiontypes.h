@@ -11,11 +11,11 @@ namespace PDF {
 // Several functions of the same inputs, each giving one output.
 class CFunctionArray final : public CFunction {
 public:
-    explicit CFunctionArray(std::vector<std::unique_ptr<CFunction>> members);
+    explicit CFunctionArray(std::vector<std::shared_ptr<CFunction>> members);
     void Evaluate(const double* in, double* out) override;
 
 private:
-    std::vector<std::unique_ptr<CFunction>> m_members;
+    std::vector<std::shared_ptr<CFunction>> m_members;
 };
 
 // Type 0: interpolates between samples on a grid.
@@ -72,7 +72,7 @@ private:
 class CType3Function final : public CFunction {
 public:
     struct CPart {
-        std::unique_ptr<CFunction> function;
+        std::shared_ptr<CFunction> function;
         CInterval bounds;
         CInterval encode;
     };

@@ -26,7 +26,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
             Make<CStreamObject>(BSE::MakeObject<BSE::CMemoryStream>(std::span(line + 1, end))));
         object = stream;
     }
-    const auto function = CFunction::Create(object);
+    CSharedFunctions shared;
+    const auto function = CFunction::Create(object, shared);
     if (!function) return 0;
     const std::size_t points = 3;
     std::vector<unsigned char> in(points * function->GetInputCount(), 99);

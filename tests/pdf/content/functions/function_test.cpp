@@ -34,8 +34,13 @@ CObjectPtr MakeFunction(std::string_view dictionary, std::string_view data = {})
     return object;
 }
 
+std::shared_ptr<CFunction> Create(const CObjectPtr& object) {
+    CSharedFunctions shared;
+    return CFunction::Create(object, shared);
+}
+
 std::vector<double> Evaluate(const CObjectPtr& object, std::vector<double> in) {
-    const auto function = CFunction::Create(object);
+    const auto function = Create(object);
     if (!function || function->GetInputCount() != in.size()) return {};
     std::vector<double> out(function->GetOutputCount());
     function->Evaluate(in.data(), out.data());
@@ -112,15 +117,32 @@ TEST(Functions, RefuseWhatCantBeEvaluated) {
         {"<</FunctionType 4>>", deep},
     };
     for (const auto& [dictionary, data] : cases)
-        EXPECT_EQ(CFunction::Create(MakeFunction(dictionary, data)), nullptr) << dictionary.substr(0, 80);
+        EXPECT_EQ(Create(MakeFunction(dictionary, data)), nullptr) << dictionary.substr(0, 80);
 
     const CObjectPtr circle = Read("<</FunctionType 3/Functions[null null]/Bounds[.5]/Encode[0 1 0 1]>>");
     const CIndirectPtr reference(new CIndirectObject(CObjectId(), nullptr, true));
     reference->SetValueObject(circle);
     circle["Functions"].SetAt(0, reference);
     circle["Functions"].SetAt(1, reference);
-    EXPECT_EQ(CFunction::Create(reference), nullptr);
+    EXPECT_EQ(Create(reference), nullptr);
     circle["Functions"].SetSize(0);
+}
+
+TEST(Functions, AreReadOnceForAllThatShareThem) {
+    const CIndirectPtr program(new CIndirectObject(CObjectId{7, 0}, nullptr, true));
+    program->SetValueObject(Read("<</FunctionType 4/Domain[0 1]/Range[0 1]>>"));
+    program->SetStreamObject(Make<CStreamObject>(MakeInput("{.5 mul}")));
+    CSharedFunctions shared;
+    const auto first = CFunction::Create(program, shared);
+    ASSERT_TRUE(first);
+    EXPECT_EQ(CFunction::Create(program, shared), first);
+
+    const CObjectPtr parts = Read("<</FunctionType 3/Functions[null]/Domain[0 1]/Bounds[]/Encode[0 1]>>");
+    parts["Functions"].SetAt(0, program);
+    const long users = first.use_count();
+    const auto whole = CFunction::Create(parts, shared);
+    ASSERT_TRUE(whole);
+    EXPECT_EQ(first.use_count(), users + 1) << "as a part of another one";
 }
 
 TEST(Functions, TakeManyInputs) {
@@ -143,7 +165,7 @@ TEST(Functions, TakeManyInputs) {
 TEST(Functions, ConvertRunsOfBytes) {
     const auto convert = [](const CObjectPtr& object, std::vector<unsigned char> in,
                             std::vector<CInterval> outputs) {
-        const auto function = CFunction::Create(object);
+        const auto function = Create(object);
         const std::size_t count = in.size() / function->GetInputCount();
         std::vector<unsigned char> out(count * function->GetOutputCount());
         const std::vector<CInterval> inputs(function->GetInputCount(), CInterval{0, 1});
