@@ -109,7 +109,11 @@ CJBIG2DecodeFilter::CJBIG2DecodeFilter(CByteStreamPtr source, CJBIG2Parameters* 
     if (!m_parameters.Globals.IsValid()) m_parameters.GlobalsLength = 0;
     // Zeros are black: whoever got none for rows that can't be decoded would show a picture all the same.
     const CMemoryWatch memory;
-    if (m_input && !(Open() && DecodeBlock())) {
+    const bool isDecoded = m_input && Open() && DecodeBlock();
+    std::uint32_t work = 0;
+    if (m_document && JB2_Document_Get_Property(m_document, JB2_PROP_WORK, &work) >= 0)
+        m_parameters.Work = std::uint64_t{work} << 10;
+    if (m_input && !isDecoded) {
         memory.Check();
         m_rowSize = 0;
         if (m_document) JB2_Document_End(&m_document);

@@ -22,6 +22,7 @@ struct CJBIG2Parameters {
     double YResolution = 300;
     std::uint32_t Page = 1;      // to decode, of a file with several
     std::uint32_t PageCount = 0; // found by the decoder
+    std::uint64_t Work = 0;      // what it took, in pixels drawn, whether there is an image or not
 };
 
 // A warning or an error whose text comes from the codec.

@@ -49,7 +49,7 @@ enum JB2_Result {
 
 enum JB2_Severity { JB2_SEVERITY_INFO = 1, JB2_SEVERITY_WARNING = 11, JB2_SEVERITY_ERROR = 91 };
 
-/* The keys of JB2_Compress_Set_Property (11 to 60) and JB2_Document_Get_Property (10 to 14, 70, 80). */
+/* The keys of JB2_Compress_Set_Property (11 to 60) and JB2_Document_Get_Property (10 to 14, 70 to 80). */
 enum JB2_Property {
     JB2_PROP_PAGE_COUNT = 10,
     JB2_PROP_WIDTH = 11,
@@ -63,6 +63,7 @@ enum JB2_Property {
     JB2_PROP_MATCHING_QUALITY = 51, /* 0 to 10, lossy encoding only */
     JB2_PROP_ENCODING_MODE = 60,    /* 0 = lossless, 1 = lossy */
     JB2_PROP_DECODABLE = 70,        /* 1 when nothing of the document will be left out */
+    JB2_PROP_WORK = 71,             /* what the page took to decode, in units of 1024 pixels drawn */
     JB2_PROP_TEXT_REGION_OPTION = 80
 };
 

@@ -113,6 +113,12 @@ std::int32_t JB2_Decompress_Properties::Get_Property(std::uint32_t key, std::uin
         return JB2_SUCCESS;
     case JB2_PROP_DECODABLE:
         return Get_Decodable(value);
+    case JB2_PROP_WORK: {
+        constexpr std::uint64_t perSegment = 128; // pixels are drawn while a header is read
+        const std::uint64_t work = m_work.Spent() + perSegment * m_file.Segments().size();
+        value = static_cast<std::uint32_t>(std::min<std::uint64_t>(work >> 10, UINT32_MAX));
+        return JB2_SUCCESS;
+    }
     case JB2_PROP_TEXT_REGION_OPTION:
         return JB2_SUCCESS;
     case JB2_PROP_WIDTH:
@@ -202,11 +208,11 @@ std::int32_t JB2_Decompress_Properties::Render_Page(const JB2_Page_Info& info) {
     if (allocated != JB2_SUCCESS) return allocated;
     if (info.Default_Pixel()) m_page.Blacken();
 
-    JB2_Work_Limit work(std::uint64_t{info.width} * info.height);
+    m_work = JB2_Work_Limit(std::uint64_t{info.width} * info.height);
     for (const auto& segment : m_file.Segments()) {
         if (segment->Page_Association() != m_pageIndex + 1) continue;
         if (segment->Type() == JB2_SEGMENT_END_OF_PAGE) break;
-        if (const std::int32_t result = Render_Segment(*segment, info, work); result != JB2_SUCCESS)
+        if (const std::int32_t result = Render_Segment(*segment, info, m_work); result != JB2_SUCCESS)
             return result;
     }
     return JB2_SUCCESS;

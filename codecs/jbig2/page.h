@@ -40,6 +40,7 @@ private:
     const JB2_File& m_file;
     std::uint32_t m_pageIndex = 0;
     JB2_Bitmap m_page;
+    JB2_Work_Limit m_work{0}; // outlasts a failure: what was done until then counts too
     bool m_decoded = false;
 };
 

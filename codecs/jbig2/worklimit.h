@@ -20,6 +20,7 @@ public:
     [[nodiscard]] bool Spend(std::uint64_t amount) {
         if (amount > m_left) return false;
         m_left -= amount;
+        m_spent += amount;
         return true;
     }
     // A bitmap, with what its rows cost besides their pixels.
@@ -28,8 +29,11 @@ public:
         return area && Spend(*area);
     }
 
+    [[nodiscard]] std::uint64_t Spent() const { return m_spent; }
+
 private:
     std::uint64_t m_left;
+    std::uint64_t m_spent = 0;
 };
 
 } // namespace jbig2

@@ -28,6 +28,13 @@ struct CFileParts {
         std::array<CString, 2> id;
     };
 
+    // What the JBIG2 images read last have in common; thousands may share it.
+    struct JBIG2Globals {
+        std::uint32_t number = 0; // of the object
+        BSE::CByteStreamPtr data; // null when there is none to be read
+        bool isTooLarge = false;
+    };
+
     std::u16string name; // given by a host; both outlast a Close
     CVersion version;    // what reports are judged by
     bool linearize = false;
@@ -38,6 +45,8 @@ struct CFileParts {
     Trailer trailer;
     CRecentValues recentValues; // objects take themselves off when the table goes
     CSharedValues sharedValues;
+    JBIG2Globals jbig2Globals;
+    std::uint64_t jbig2Work = 0; // see CreateJBIG2DecodeFilter
     CXRefTable table;
     CCopyMap copies;
     CFileReader reader;

@@ -9,6 +9,7 @@
 #include "base/streams/memory.h"
 #include "base/trace.h"
 #include "pdf/core/file.h"
+#include "pdf/core/fileparts.h"
 #include "pdf/core/imageinfo.h"
 
 #include <algorithm>
@@ -56,6 +57,34 @@ void ReportGlobals(BSE::IErrorContext* context) {
     error->GetProperties().SetText("key", u"Filter");
     error->GetProperties().SetText("val", u"/JBIG2Decode, /JPXDecode, or /DCTDecode");
     BSE::ReportError(context, std::move(error));
+}
+
+// Symbols are packed as they are. What another filter made much smaller is no list of symbols, and each image
+// that refers to it would have to go through it.
+CFileParts::JBIG2Globals ReadGlobals(const CObjectPtr& globals) {
+    constexpr std::uint64_t leastLimit = 4096;
+    constexpr std::uint64_t mostGain = 2;
+    CFileParts::JBIG2Globals result;
+    const BSE::CByteStreamPtr source = globals.GetStream();
+    std::vector<unsigned char> stored;
+    if (!source.IsValid() || !source->Rewind() || !source->ReadToEnd(stored)) return result;
+    const BSE::CByteStreamPtr data = globals.GetDecodedStream(); // from the start again
+    if (!data.IsValid()) return result;
+    result.number = globals.GetObjNumber(); // a failure isn't kept
+    const std::uint64_t limit = leastLimit + mostGain * stored.size();
+    const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
+    memory->CopyFrom(data.Get(), limit + 1);
+    result.isTooLarge = static_cast<std::uint64_t>(memory->GetLength()) > limit;
+    if (!result.isTooLarge) result.data = memory;
+    return result;
+}
+
+CFileParts::JBIG2Globals GetGlobals(const CObjectPtr& globals) {
+    CFile* file = globals.GetFile();
+    if (!file) return ReadGlobals(globals);
+    CFileParts::JBIG2Globals& last = file->GetParts().jbig2Globals;
+    if (last.number != globals.GetObjNumber()) last = ReadGlobals(globals);
+    return last;
 }
 
 // What PDF/A-2 and PDF/A-3 demand of JPEG 2000 data (ISO 19005-2, 6.2.8.3).
@@ -157,6 +186,22 @@ void DescribeColors(const CColorSpaceInfo& colorSpace, BSE::CJPXParameters& jpx)
     }
 }
 
+// The pixels that symbols may take which nobody sees: those beyond what the images' own sizes explain.
+// A few bytes can ask for millions, and thousands of images for the same ones.
+std::uint64_t GetMostHiddenWork(const CFile& file) {
+    constexpr std::uint64_t least = 1 << 28;
+    constexpr std::uint64_t perByte = 1 << 9;
+    const BSE::CByteStreamPtr stream = file.GetStream();
+    const std::int64_t length = stream.IsValid() ? stream->GetLength() : 0;
+    return least + perByte * static_cast<std::uint64_t>(std::max<std::int64_t>(length, 0));
+}
+
+std::uint64_t GetHiddenWork(const BSE::CJBIG2Parameters& jbig2) {
+    constexpr std::uint64_t perPixel = 32;
+    const std::uint64_t seen = perPixel * jbig2.Width * jbig2.Height;
+    return jbig2.Work - std::min(jbig2.Work, seen);
+}
+
 } // namespace
 
 BSE::CByteStreamPtr CreateFaxDecodeFilter(BSE::CByteStreamPtr source, const CObjectPtr& holder,
@@ -180,19 +225,23 @@ BSE::CByteStreamPtr CreateDCTDecodeFilter(BSE::CByteStreamPtr source, const CObj
 
 BSE::CByteStreamPtr CreateJBIG2DecodeFilter(BSE::CByteStreamPtr source, const CObjectPtr& holder,
                                             const CObjectPtr& parameters) {
-    BSE::CJBIG2Parameters jbig2;
     const CObjectPtr globals = parameters["JBIG2Globals"];
+    // An image that is about to be written may not belong to a file yet.
+    CFile* file = globals.GetFile() ? globals.GetFile() : holder.GetFile();
+    if (file && file->GetParts().jbig2Work > GetMostHiddenWork(*file)) return {};
+    BSE::CJBIG2Parameters jbig2;
     if (globals.IsStream() && HasImageFilter(globals)) {
         ReportGlobals(GetContext(holder));
     } else if (globals.IsStream()) {
-        if (const BSE::CByteStreamPtr data = globals.GetDecodedStream(); data.IsValid()) {
-            const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
-            memory->CopyFrom(data.Get(), BSE::kToEnd);
-            jbig2.Globals = memory;
-            jbig2.GlobalsLength = static_cast<std::uint64_t>(memory->GetLength());
-        }
+        const CFileParts::JBIG2Globals shared = GetGlobals(globals);
+        if (shared.isTooLarge) return {};
+        jbig2.Globals = shared.data;
+        if (shared.data) jbig2.GlobalsLength = static_cast<std::uint64_t>(shared.data->GetLength());
     }
-    return BSE::MakeObject<BSE::CJBIG2DecodeFilter>(std::move(source), &jbig2, GetContext(holder));
+    const auto filter =
+        BSE::MakeObject<BSE::CJBIG2DecodeFilter>(std::move(source), &jbig2, GetContext(holder));
+    if (file) file->GetParts().jbig2Work += GetHiddenWork(jbig2);
+    return filter;
 }
 
 BSE::CByteStreamPtr CreateJPXDecodeFilter(BSE::CByteStreamPtr source, const CObjectPtr& holder) {

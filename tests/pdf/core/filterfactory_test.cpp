@@ -207,6 +207,54 @@ TEST(FilterFactory, RefusesImagesAsJbig2Globals) {
     EXPECT_EQ(std::ranges::count(errors.codes, std::uint32_t{PDF_E_VALPROHIB}), 1);
 }
 
+namespace {
+
+std::string SpellNumber(std::uint32_t number) {
+    std::string bytes;
+    for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(number >> shift);
+    return bytes;
+}
+
+std::string SpellSegment(char type, char page, std::string_view data) {
+    return SpellNumber(static_cast<std::uint32_t>(type)) + type + '\0' + page +
+           SpellNumber(static_cast<std::uint32_t>(data.size())) + std::string(data);
+}
+
+// A page of 8 by 8 pixels under a region of `size` by `size`.
+std::string SpellJbig2Page(std::uint32_t size) {
+    using namespace std::string_literals;
+    const std::string page = SpellNumber(8) + SpellNumber(8) + std::string(11, '\0');
+    const std::string region = SpellNumber(size) + SpellNumber(size) + std::string(10, '\0') +
+                               "\3\xFF\xFD\xFF\2\xFE\xFE\xFE\x12\x34\x56\xFF\xAC"s;
+    return SpellSegment(48, 1, page) + SpellSegment(38, 1, region);
+}
+
+} // namespace
+
+// Thousands of images may share globals, or ask for symbols that nobody sees.
+TEST(FilterFactory, BoundsWhatJbig2ImagesCostBesideTheirPixels) {
+    const std::string note = SpellSegment(62, 0, std::string(12800, '\0'));
+    std::string packed = std::string(1, 10) + note.substr(0, 11);
+    for (int i = 0; i < 100; ++i) packed += std::string("\x81\0", 2);
+    const std::string image = "/Width 8/Height 8/BitsPerComponent 1/ColorSpace/DeviceGray/Filter/JBIG2Decode";
+    const auto spell = [&](int globals, std::uint32_t size) {
+        return SpellStream(image + "/DecodeParms<</JBIG2Globals " + std::to_string(globals) + " 0 R>>",
+                           SpellJbig2Page(size));
+    };
+    CFile file;
+    ASSERT_TRUE(file.Open(MakeMemory(
+        SpellFile({"<</Type/Catalog>>", SpellStream("", note), SpellStream("/Filter/RunLengthDecode", packed),
+                   spell(2, 8), spell(3, 8), spell(2, 2000000)}))));
+    EXPECT_TRUE(file.GetObject(4).GetDecodedStream().IsValid());
+    EXPECT_FALSE(file.GetObject(5).GetDecodedStream().IsValid()) << "globals that are all padding";
+    EXPECT_TRUE(file.GetObject(4).GetDecodedStream().IsValid());
+
+    int decoded = 0;
+    while (decoded < 100 && file.GetObject(6).GetDecodedStream().IsValid()) ++decoded;
+    EXPECT_GT(decoded, 5);
+    EXPECT_LT(decoded, 50);
+}
+
 TEST(ColorSpaces, TellTheirComponents) {
     struct Case {
         const char* text;
