@@ -153,12 +153,9 @@ XML::CElement* FindRdf(XML::CElement* element) {
     return nullptr;
 }
 
-} // namespace
-
-namespace {
-
 // The graph, which needs nothing more of the XML document, or the result without one.
-std::variant<RDF::CGraph, CReadResult> ReadGraph(const BSE::CByteStreamPtr& input, BSE::IErrorContext* context) {
+std::variant<RDF::CGraph, CReadResult> ReadGraph(const BSE::CByteStreamPtr& input,
+                                                 BSE::IErrorContext* context) {
     // What the text says about its encoding is often wrong: the bytes themselves decide.
     input->Rewind();
     const BSE::CCharset charset = BSE::DetectCharset(input.Get(), 1024);

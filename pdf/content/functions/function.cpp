@@ -89,12 +89,12 @@ CFunctionPtr CReader::Read(const CObjectPtr& object) {
     if (object.IsArray()) return ReadArray(object);
     if (!object.IsStream() || object.GetObjNumber() == 0) return ReadOne(object);
 
-    if (const auto known = m_shared.find(object.GetObjNumber()); known != m_shared.end())
-        return known->second;
+    if (const auto known = m_shared.find(object.Get()); known != m_shared.end())
+        return known->second.function;
     const bool isFirst = m_samplesLeft == kMostSamples;
     CFunctionPtr function = ReadOne(object);
     // Behind others that took the room for samples it may fail here alone.
-    if (function || isFirst) m_shared[object.GetObjNumber()] = function;
+    if (function || isFirst) m_shared[object.Get()] = {object, function};
     return function;
 }
 

@@ -5,9 +5,9 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <span>
+#include <unordered_map>
 #include <vector>
 
 namespace PDF {
@@ -24,9 +24,13 @@ struct CInterval {
 };
 
 class CFunction;
-// The functions of one document that are streams, by their object's number. Thousands of colour spaces may
+// The functions of one document that are streams, by their object. Thousands of colour spaces may
 // share a large one: it is read once. Null: known to be none.
-using CSharedFunctions = std::map<std::uint32_t, std::shared_ptr<CFunction>>;
+struct CSharedFunction {
+    CObjectPtr object; // kept alive
+    std::shared_ptr<CFunction> function;
+};
+using CSharedFunctions = std::unordered_map<const CObject*, CSharedFunction>;
 
 // Maps a fixed number of inputs to a fixed number of outputs. Immutable once made, but used by one thread at
 // a time: an evaluation may need room that belongs to the function.
