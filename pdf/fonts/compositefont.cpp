@@ -188,10 +188,11 @@ std::vector<std::uint16_t> CCIDFont::MakeGlyphMap(const CFontProgram& program, s
     const auto* glyphs = GetCIDToGIDMap();
     if (!glyphs) return program.GetCodeGlyphMap(codes, false, {});
     std::vector<std::uint16_t> map(codes);
+    const std::uint16_t glyphCount = program.GetGlyphCount(); // which costs something
     for (std::size_t cid = 0; cid < codes; ++cid) {
         // Readers take the CIDs behind the end of the map for glyphs.
         const std::size_t glyph = cid < glyphs->size() ? (*glyphs)[cid] : cid;
-        if (glyph < program.GetGlyphCount()) map[cid] = static_cast<std::uint16_t>(glyph);
+        if (glyph < glyphCount) map[cid] = static_cast<std::uint16_t>(glyph);
     }
     return map;
 }

@@ -24,8 +24,8 @@ struct CInterval {
 };
 
 class CFunction;
-// The functions of one document that are streams, by their object. Thousands of colour spaces may
-// share a large one: it is read once. Null: known to be none.
+// The functions of one document that are streams, by their object. Thousands of colour spaces may share a
+// large one: it is read once. Null: known to be none.
 struct CSharedFunction {
     CObjectPtr object; // kept alive
     std::shared_ptr<CFunction> function;
