@@ -16,6 +16,7 @@ constexpr int kCellSize = 4; // pixels on each side; the ground between letters 
 constexpr int kCellPixels = kCellSize * kCellSize;
 constexpr int kTileSize = 8;          // cells on each side
 constexpr int kRunLength = 4;         // steps from one cell to the next
+constexpr int kLongRunLength = 16;    // shows the gentle tones of large photographs
 constexpr int kLeastDrift = 5;        // from one end of a run to the other, on clean pages
 constexpr double kLeastDeviation = 3; // of tones that don't just vary with the light
 constexpr int kMargin = 4;            // cells
@@ -25,12 +26,15 @@ constexpr int kLeastTiles = 3;        // on each side of a photograph within a d
 struct CTones {
     std::int64_t cells = 0, plain = 0;
     std::int64_t runs = 0, drifting = 0; // of plain cells
+    std::int64_t longRuns = 0, longDrifting = 0;
 
     CTones& operator+=(const CTones& other) {
         cells += other.cells;
         plain += other.plain;
         runs += other.runs;
         drifting += other.drifting;
+        longRuns += other.longRuns;
+        longDrifting += other.longDrifting;
         return *this;
     }
 };
@@ -53,14 +57,20 @@ public:
         CTones tones{.cells = 1};
         if (m_variances[cell] > m_mostPlain) return tones;
         tones.plain = 1;
-        const auto addRun = [&](std::size_t step) {
-            for (std::size_t i = 1; i <= kRunLength; ++i)
-                if (m_variances[cell + i * step] > m_mostPlain) return;
+        const auto addRuns = [&](std::size_t step, int most) {
+            int length = 0;
+            while (length < std::min(most, kLongRunLength) &&
+                   m_variances[cell + static_cast<std::size_t>(length + 1) * step] <= m_mostPlain)
+                ++length;
+            if (length < kRunLength) return;
             ++tones.runs;
             tones.drifting += IsDrifting(cell, cell + kRunLength * step, step) ? 1 : 0;
+            if (length < kLongRunLength) return;
+            ++tones.longRuns;
+            tones.longDrifting += IsDrifting(cell, cell + kLongRunLength * step, step) ? 1 : 0;
         };
-        if (x + kRunLength < m_width) addRun(1);
-        if (y + kRunLength < m_height) addRun(static_cast<std::size_t>(m_width));
+        addRuns(1, m_width - 1 - x);
+        addRuns(static_cast<std::size_t>(m_width), m_height - 1 - y);
         return tones;
     }
     // As smooth photographs do. The outermost cells may have the edges of the region itself.
@@ -198,7 +208,8 @@ std::vector<CRegion> SelectPhotographs(const COCRImage& page, const CRegion& reg
     std::vector<CRegion> photographs = tiles.FindPhotographs();
     const CTones rest = tiles.GetRest(photographs);
     const bool isDrawing =
-        all.drifting * 50 <= all.runs || (rest.runs * 2 > all.runs && rest.drifting * 400 <= rest.runs);
+        rest.longDrifting * 40 <= rest.longRuns &&
+        (all.drifting * 50 <= all.runs || (rest.runs * 2 > all.runs && rest.drifting * 400 <= rest.runs));
     if (!isDrawing) return {region};
     for (auto& [left, top, right, bottom] : photographs) { // with the tiles that have their edges
         constexpr int size = kTileSize * kCellSize;

@@ -185,6 +185,22 @@ TEST(Analysis, FindsSmoothPhotographsOfLittleContrast) {
     }
 }
 
+// A house in the evening sun: its wall gets lighter by one level in ten pixels.
+TEST(Analysis, FindsLargePhotographsOfGentleTones) {
+    const auto shade = [](int x, int y) {
+        if (x < 100 || x >= 900 || y < 100 || y >= 700) return 245.0;
+        return x % 200 < 70 && y % 150 < 60 ? 60.0 : 100 + x / 10.0;
+    };
+    for (const std::uint32_t bits : {24u, 8u}) {
+        const COCRImage page = DrawPage(1000, 800, bits, 1, shade);
+        CInternalEngine engine;
+        ASSERT_TRUE(FindPictures(engine, page));
+        ASSERT_EQ(engine.GetResult().pictures.size(), 1u) << bits;
+        EXPECT_NEAR(engine.GetResult().pictures[0].GetWidth(), 800, 20);
+        EXPECT_NEAR(engine.GetResult().pictures[0].GetHeight(), 600, 20);
+    }
+}
+
 // Cells of many tones, each with some text, are no photograph, but hold one.
 TEST(Analysis, FindsPhotographsInTablesOfManyTones) {
     const auto shade = [](int x, int y) {
