@@ -22,11 +22,12 @@ void CopyPixel(const COCRImage& from, std::size_t fromX, std::size_t fromY, COCR
     }
 }
 
-// Catmull and Rom's curve through four neighbours, a quarter of the way from `near` to `next`.
+// Mitchell and Netravali's curve along four neighbours, a quarter of the way from `near` to `next`. One that
+// goes through them gives thin strokes rims, which a mask shows as notches.
 void Interpolate(const unsigned char* before, const unsigned char* near, const unsigned char* next,
                  const unsigned char* last, std::size_t count, unsigned char* __restrict to) {
     for (std::size_t i = 0; i < count; ++i) {
-        const int sum = 111 * near[i] + 29 * next[i] - 9 * before[i] - 3 * last[i] + 64;
+        const int sum = 100 * near[i] + 33 * next[i] - 3 * before[i] - 2 * last[i] + 64;
         to[i] = static_cast<unsigned char>(std::clamp(sum >> 7, 0, 255));
     }
 }
