@@ -292,13 +292,11 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     TIFF::CPageLayers split = TIFF::SplitPage(fine, {*engine.GetMask(), pictures}, geometry);
     std::optional<CImageLayers> layers = CodeColors(split, coder, options);
     if (!layers) return std::nullopt;
-    std::vector<TIFF::CRegion> damage;
-    if (options.mrcRecognizePictures) damage = TIFF::FindDamage(fine, split);
-    // Such places look right as pictures, which hide what the layers have there.
-    engine.AddPictures(damage);
+    // Damaged places look right as pictures, which hide what the layers have there.
+    if (options.mrcRecognizePictures) engine.AddPictures(TIFF::FindDamage(fine, split));
     if (TIFF::IsMostlyPicture(pictures, fine)) return CodeWhole(*page, coder, options);
     layers = AddMaskAndPictures(std::move(*layers), *engine.GetMask(), *page, pictures, coder, options);
-    if (!layers || isFine || damage.empty()) return layers;
+    if (!layers || isFine || pictures.empty()) return layers;
     std::optional<CImageLayers> whole = CodeWhole(*page, coder, options);
     return whole && IsHardlySmaller(*layers, *whole) ? std::move(whole) : std::move(layers);
 }

@@ -104,10 +104,14 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
 }
 
 TEST(ImageLayers, LettersOfFewPixelsKeepTheirShades) {
+    std::string samples;
+    for (int y = 0; y < kSide; ++y)
+        for (int x = 0; x < kSide; ++x)
+            samples += y % 40 < 12 && x % 12 < 4 ? "\x14\x14\x14" : "\xF0\xF0\xF0";
     const std::string page = "/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>";
     for (const auto& [side, isSplit] : {std::pair("310", true), {"330", false}}) { // 93 and 87 pixels an inch
         const std::string content = std::string(side) + " 0 0 " + side + " 0 0 cm /X Do";
-        CSaved saved({page}, {SpellStream("", content), MakeImage("/ColorSpace/DeviceRGB", MakeScan(3))},
+        CSaved saved({page}, {SpellStream("", content), MakeImage("/ColorSpace/DeviceRGB", samples)},
                      [](COptions& options) { options.SetProfile(4); });
         EXPECT_EQ(saved.GetPage(1)["Resources"]["XObject"]["X"]["Mask"].IsStream(), isSplit) << side;
     }
