@@ -30,6 +30,7 @@ constexpr std::uint32_t kLeastSearched = 128;                  // lower ones hid
 constexpr double kLeastResolution = 90;                        // shades tell lower letters, not a mask
 constexpr std::uint64_t kLargestPage = std::uint64_t{1} << 28; // pixels, all of which are kept in memory
 constexpr double kFineResolution = 200;                        // with which masks keep the shape of letters
+constexpr double kSharpResolution = 250;                       // and of the smallest ones
 
 constexpr std::int64_t kLargeImage = std::int64_t{1} << 19; // pixels, whose layers take megabytes
 
@@ -58,6 +59,11 @@ class CLayerCoder {
 public:
     CLayerCoder(const CImage& whole, CColorSpaceCache& colorSpaces, const CImageCodings& codings)
         : m_whole(whole), m_colorSpaces(colorSpaces), m_codings(codings) {}
+
+    // Whether the output may have data of this kind.
+    [[nodiscard]] bool CanHold(std::int32_t compression) const {
+        return (m_codings.allowed >> compression & 1) != 0;
+    }
 
     // With what is said about the whole image.
     std::optional<CLayer> CodeForeground(TIFF::COCRImage& layer, std::int32_t compression,
@@ -96,15 +102,14 @@ private:
     // With the compression that the options name, or another one where the output can't hold it.
     std::optional<CLayer> Code(const CObjectPtr& object, TIFF::COCRImage& layer, std::int32_t compression,
                                std::int32_t quality) {
-        const std::uint32_t wanted = std::uint32_t{1} << compression;
         const std::uint32_t substitute = compression == eComprJPEG2000 ? 1 << eComprJPEG : 1 << eComprFlate;
         const auto samples = BSE::MakeObject<BSE::CBufferStream>();
         samples->GetBuffer() = std::move(layer.pixels);
         CImage image(object, m_colorSpaces);
         image.SetData(samples);
         CImageCodings codings = m_codings;
-        const bool isPossible = (m_codings.allowed & wanted) != 0;
-        codings.allowed = isPossible ? wanted : substitute;
+        const bool isPossible = CanHold(compression);
+        codings.allowed = isPossible ? std::uint32_t{1} << compression : substitute;
         codings.quality = isPossible ? quality : std::max(quality, kLeastSubstituteQuality);
         std::optional<CCodedImage> data = EncodeSmallest(image, codings, kNoLimit);
         if (!data) return std::nullopt;
@@ -124,15 +129,18 @@ BSE::CRect GetArea(const TIFF::CRegion& picture, double width, double height) {
             1 - picture.top / height};
 }
 
-std::optional<CImageLayers> CodeWhole(TIFF::COCRImage& page, CLayerCoder& coder, const COptions& options) {
-    auto whole = coder.CodeForeground(page, options.mrcPictCompression, options.imageQuality);
+// What a page shows in one piece, by the share of the quality for JPEG with which JPEG 2000 looks as good.
+enum class PageContent : std::int32_t { Photographs = 2, Drawings = 3 };
+
+std::optional<CImageLayers> CodeWhole(TIFF::COCRImage& page, CLayerCoder& coder, const COptions& options,
+                                      PageContent content) {
+    std::int32_t compression = options.mrcPictCompression, quality = options.imageQuality;
+    if (IsLossy(static_cast<Compression>(compression))) compression = options.mrcLayerCompression;
+    if (compression == eComprJPEG2000 && coder.CanHold(compression))
+        quality /= static_cast<std::int32_t>(content);
+    auto whole = coder.CodeForeground(page, compression, std::max(quality, options.mrcLayerQuality));
     if (!whole) return std::nullopt;
     return CImageLayers{std::move(*whole), {}, {}, {}};
-}
-
-// Drawings fall into many parts at low resolutions, and lose more by that than a few bytes are worth.
-bool IsHardlySmaller(const CImageLayers& layers, const CImageLayers& whole) {
-    return layers.GetSize() * 4 > whole.GetSize() * 3;
 }
 
 // What readers will see of a layer. Nothing when it can't be read.
@@ -226,12 +234,49 @@ std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::COCRIm
     return layers;
 }
 
+// How many bytes a page takes in one piece, from a quarter of its rows when it is large.
+std::uint64_t EstimateWhole(const TIFF::COCRImage& page, CLayerCoder& coder, const COptions& options,
+                            PageContent content) {
+    constexpr std::uint32_t height = 64, distance = 4 * height;
+    const bool isLarge = std::int64_t{page.width} * page.height >= kLargeImage;
+    TIFF::COCRImage sample = page;
+    if (isLarge) {
+        sample = {page.width, (page.height + distance / 2) / distance * height, page.bitsPerPixel};
+        for (std::uint32_t y = 0; y < sample.height; ++y) {
+            const std::uint32_t from = y / height * distance + (distance - height) / 2 + y % height;
+            std::copy_n(page.GetRow(std::min(from, page.height - 1)), page.GetRowSize(), sample.GetRow(y));
+        }
+    }
+    const std::uint64_t rows = isLarge ? sample.height * 10 / 9 : page.height; // seams are more to code
+    const std::optional<CImageLayers> layers = CodeWhole(sample, coder, options, content);
+    return layers && rows > 0 ? layers->GetSize() * page.height / rows : kNoLimit;
+}
+
+// The layers, or the page in one piece where that is smaller. Layers that cost letters or colours must be
+// worth it: they take less than half.
+std::optional<CImageLayers> ChooseSmaller(CImageLayers layers, bool isSpoilt, TIFF::COCRImage& page,
+                                          CLayerCoder& coder, const COptions& options) {
+    constexpr std::uint64_t pixels = 80; // for each byte of layers that surely are the better choice
+    const std::uint64_t size = layers.GetSize();
+    if (size * pixels < std::uint64_t{page.width} * page.height) return layers;
+    const PageContent content =
+        layers.GetPicturesSize() * 2 > size ? PageContent::Photographs : PageContent::Drawings;
+    const std::uint64_t most = isSpoilt ? size * 2 : size * 5 / 4;
+    if (EstimateWhole(page, coder, options, content) >= most) return layers;
+    return CodeWhole(page, coder, options, content);
+}
+
 } // namespace
 
 std::uint64_t CImageLayers::GetSize() const {
-    std::uint64_t size = foreground.data.GetSize();
+    std::uint64_t size = foreground.data.GetSize() + GetPicturesSize();
     for (const auto* layer : {&mask, &background})
         if (*layer) size += (*layer)->data.GetSize() + kObjectSize;
+    return size;
+}
+
+std::uint64_t CImageLayers::GetPicturesSize() const {
+    std::uint64_t size = 0;
     for (const CPicture& picture : pictures) size += picture.layer.data.GetSize() + kObjectSize;
     return size;
 }
@@ -269,7 +314,8 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     // Scanners deliver pages in strips, too.
     const bool isStrip = options.mrcRecognizePictures && std::min(page->width, page->height) < kLeastSearched;
     const bool isCoarse = codings.resolutionX < kLeastResolution;
-    if (!isGrayOrRGB || isStrip || isCoarse) return CodeWhole(*page, coder, options);
+    if (!isGrayOrRGB || isStrip || isCoarse)
+        return CodeWhole(*page, coder, options, PageContent::Photographs);
 
     const bool isFine = codings.resolutionX >= kFineResolution ||
                         std::uint64_t{page->width} * page->height > kLargestPage / 4;
@@ -281,24 +327,27 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     const double resolution = codings.resolutionX * fine.width / page->width;
     const TIFF::CResampleFilter::SGeometry geometry(
         format, std::max(resolution / options.mrcLayerResolutionDPI, 1.0));
-    if (!geometry.IsValid()) return CodeWhole(*page, coder, options);
+    if (!geometry.IsValid()) return CodeWhole(*page, coder, options, PageContent::Photographs);
 
     TIFF::CInternalEngine engine;
     if (options.mrcRecognizePictures && isFine) engine.SetParameters("RecognizePictures=true;");
     if (!engine.SetPage(fine) || !engine.Recognize()) return Fail("Picture recognization failed.");
     if (options.mrcRecognizePictures && !isFine) engine.AddPictures(FindPicturesOfDoubled(*page));
     const std::vector<TIFF::CRegion>& pictures = engine.GetResult().pictures;
-    if (TIFF::IsMostlyPicture(pictures, fine)) return CodeWhole(*page, coder, options);
+    if (TIFF::IsMostlyPicture(pictures, fine))
+        return CodeWhole(*page, coder, options, PageContent::Photographs);
     TIFF::CPageLayers split = TIFF::SplitPage(fine, {*engine.GetMask(), pictures}, geometry);
     std::optional<CImageLayers> layers = CodeColors(split, coder, options);
     if (!layers) return std::nullopt;
     // Damaged places look right as pictures, which hide what the layers have there.
-    if (options.mrcRecognizePictures) engine.AddPictures(TIFF::FindDamage(fine, split));
-    if (TIFF::IsMostlyPicture(pictures, fine)) return CodeWhole(*page, coder, options);
+    const std::vector<TIFF::CRegion> damage =
+        options.mrcRecognizePictures ? TIFF::FindDamage(fine, split) : std::vector<TIFF::CRegion>();
+    engine.AddPictures(damage);
+    if (TIFF::IsMostlyPicture(pictures, fine)) return CodeWhole(*page, coder, options, PageContent::Drawings);
     layers = AddMaskAndPictures(std::move(*layers), *engine.GetMask(), *page, pictures, coder, options);
-    if (!layers || isFine || pictures.empty()) return layers;
-    std::optional<CImageLayers> whole = CodeWhole(*page, coder, options);
-    return whole && IsHardlySmaller(*layers, *whole) ? std::move(whole) : std::move(layers);
+    if (!layers) return std::nullopt;
+    const bool isSpoilt = !damage.empty() || codings.resolutionX < kSharpResolution;
+    return ChooseSmaller(std::move(*layers), isSpoilt, *page, coder, options);
 }
 
 } // namespace PDF

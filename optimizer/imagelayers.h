@@ -31,7 +31,8 @@ struct CImageLayers {
     };
     std::vector<CPicture> pictures;
 
-    [[nodiscard]] std::uint64_t GetSize() const; // in the file
+    [[nodiscard]] std::uint64_t GetSize() const;
+    [[nodiscard]] std::uint64_t GetPicturesSize() const; // in the file
 };
 
 // Whether it could be a scan: gray or coloured, with nothing that depends on its samples, and more than a

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int kSide = 400;
 
-// Lines of ink on paper, and a rough picture below on the right.
+// Lines of ink on paper, with the grain that scanners leave, and a rough picture below on the right.
 std::string MakeScan(int components) {
     const std::vector<unsigned char> noise = MakeNoise(std::uint64_t{kSide} * kSide * 3);
     std::string samples;
@@ -20,10 +20,11 @@ std::string MakeScan(int components) {
         for (int x = 0; x < kSide; ++x)
             for (int i = 0; i < components; ++i) {
                 const bool isInPhotograph = x >= 200 && x < 360 && y >= 200 && y < 360;
-                const bool isInk = y % 40 < 12 && x % 12 < 4 && y < 180;
-                samples += static_cast<char>(isInPhotograph ? (x - 200) / 2 + noise[samples.size()] / 3
-                                             : isInk        ? 20
-                                                            : 240);
+                const bool isInk = y % 40 < 12 && x % 12 < 4 && (y < 180 || x < 180);
+                const int grain = noise[samples.size()];
+                samples += static_cast<char>(isInPhotograph ? (x - 200) / 2 + grain / 3
+                                             : isInk        ? 20 + grain / 32
+                                                            : 236 + grain / 32);
             }
     return samples;
 }
@@ -56,6 +57,12 @@ int Count(const std::string& text, std::string_view part) {
     int count = 0;
     for (std::size_t at = text.find(part); at != std::string::npos; at = text.find(part, at + 1)) ++count;
     return count;
+}
+
+// Pages as small as these take hardly more in one piece, unless that is coded without loss.
+void SplitScans(COptions& options) {
+    options.SetProfile(4);
+    options.mrcPictCompression = eComprFlate;
 }
 
 } // namespace
@@ -94,8 +101,7 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
     };
     for (const auto& [name, image, content, drawn] : cases) {
         SCOPED_TRACE(name);
-        CSaved saved({kPage}, {SpellStream("", content), image},
-                     [](COptions& options) { options.SetProfile(4); });
+        CSaved saved({kPage}, {SpellStream("", content), image}, SplitScans);
         EXPECT_EQ(Count(saved.GetContent(1), " Do"), drawn) << saved.GetContent(1);
         const CObjectPtr foreground = saved.GetPage(1)["Resources"]["XObject"]["X"];
         EXPECT_EQ(foreground["Mask"].IsStream(), drawn > Count(content, " Do"));
@@ -104,15 +110,16 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
 }
 
 TEST(ImageLayers, LettersOfFewPixelsKeepTheirShades) {
+    const std::vector<unsigned char> noise = MakeNoise(std::uint64_t{kSide} * kSide * 3);
     std::string samples;
-    for (int y = 0; y < kSide; ++y)
-        for (int x = 0; x < kSide; ++x)
-            samples += y % 40 < 12 && x % 12 < 4 ? "\x14\x14\x14" : "\xF0\xF0\xF0";
+    for (int i = 0; i < kSide * kSide * 3; ++i)
+        samples +=
+            static_cast<char>((i / 3 / kSide % 40 < 12 && i / 3 % kSide % 12 < 4 ? 20 : 236) + noise[i] / 32);
     const std::string page = "/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>";
     for (const auto& [side, isSplit] : {std::pair("310", true), {"330", false}}) { // 93 and 87 pixels an inch
         const std::string content = std::string(side) + " 0 0 " + side + " 0 0 cm /X Do";
         CSaved saved({page}, {SpellStream("", content), MakeImage("/ColorSpace/DeviceRGB", samples)},
-                     [](COptions& options) { options.SetProfile(4); });
+                     SplitScans);
         EXPECT_EQ(saved.GetPage(1)["Resources"]["XObject"]["X"]["Mask"].IsStream(), isSplit) << side;
     }
 }
@@ -139,6 +146,7 @@ TEST(ImageLayers, DrawingsOfFewPixelsStayWholeWhereLayersSaveLittle) {
 // Slanted strokes and the gaps between them, which are little more than a pixel wide.
 TEST(ImageLayers, SmallLettersKeepTheirShape) {
     constexpr int fine = 4, side = 2 * kSide; // samples of a pixel each way, and pixels of the mask
+    const std::vector<unsigned char> noise = MakeNoise(std::uint64_t{kSide} * kSide);
     const auto isInk = [](double x, double y) {
         return std::fmod(y, 12) < 8 && std::fmod(x + y / 3, 3.2) < 1.5;
     };
@@ -148,12 +156,12 @@ TEST(ImageLayers, SmallLettersKeepTheirShape) {
             int ink = 0;
             for (int i = 0; i < fine * fine; ++i)
                 ink += isInk(x + (i % fine + 0.5) / fine, y + (i / fine + 0.5) / fine);
-            samples += static_cast<char>(245 - 220 * ink / (fine * fine));
+            samples += static_cast<char>(240 - 215 * ink / (fine * fine) + noise[samples.size()] / 32);
         }
     const std::string page = "/MediaBox[0 0 240 240]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>";
     CSaved saved({page},
                  {SpellStream("", "240 0 0 240 0 0 cm /X Do"), MakeImage("/ColorSpace/DeviceGray", samples)},
-                 [](COptions& options) { options.SetProfile(4); });
+                 SplitScans);
     const CObjectPtr object = saved.GetPage(1)["Resources"]["XObject"]["X"]["Mask"];
     ASSERT_TRUE(object.IsStream());
     CImage mask(object, saved.GetDocument().GetColorSpaces());
@@ -174,7 +182,7 @@ TEST(ImageLayers, ScansForCMYKAreSplitUnlessTheyMustBeConverted) {
     for (const bool isForced : {false, true}) {
         CSaved saved({kPage}, {SpellStream("", kContent), MakeImage("/ColorSpace/DeviceRGB", MakeScan(3))},
                      [&](COptions& options) {
-                         options.SetProfile(4);
+                         SplitScans(options);
                          options.colorConversion = eConvCMYK;
                          options.forceRecompression = isForced;
                      });
@@ -193,10 +201,10 @@ TEST(ImageLayers, PaperKeepsItsColourInArchives) {
     const int paper[] = {246, 243, 232};
     std::string scan = MakeScan(3);
     for (std::size_t i = 0; i < scan.size(); ++i)
-        if (scan[i] == static_cast<char>(240)) scan[i] = static_cast<char>(paper[i % 3]);
-    CSaved saved(
-        {kPage}, {SpellStream("", kContent), MakeImage("/ColorSpace/DeviceRGB", scan), metadata},
-        [](COptions& options) { options.SetProfile(4); }, "/Metadata 6 0 R");
+        if (static_cast<unsigned char>(scan[i]) >= 236)
+            scan[i] = static_cast<char>(scan[i] - 240 + paper[i % 3]);
+    CSaved saved({kPage}, {SpellStream("", kContent), MakeImage("/ColorSpace/DeviceRGB", scan), metadata},
+                 SplitScans, "/Metadata 6 0 R");
     int backgrounds = 0;
     for (const auto& [name, object] : Entries(saved.GetPage(1)["Resources"]["XObject"])) {
         if (object["Mask"] || object["Width"].GetInteger() > 100) continue; // foreground and photograph
