@@ -129,18 +129,27 @@ BSE::CRect GetArea(const TIFF::CRegion& picture, double width, double height) {
             1 - picture.top / height};
 }
 
-// What a page shows in one piece, by the share of the quality for JPEG with which JPEG 2000 looks as good.
-enum class PageContent : std::int32_t { Photographs = 2, Drawings = 3 };
-
-std::optional<CImageLayers> CodeWhole(TIFF::COCRImage& page, CLayerCoder& coder, const COptions& options,
-                                      PageContent content) {
-    std::int32_t compression = options.mrcPictCompression, quality = options.imageQuality;
-    if (IsLossy(static_cast<Compression>(compression))) compression = options.mrcLayerCompression;
-    if (compression == eComprJPEG2000 && coder.CanHold(compression))
-        quality /= static_cast<std::int32_t>(content);
-    auto whole = coder.CodeForeground(page, compression, std::max(quality, options.mrcLayerQuality));
+std::optional<CImageLayers> CodeWhole(TIFF::COCRImage& page, CLayerCoder& coder, std::int32_t compression,
+                                      std::int32_t quality) {
+    auto whole = coder.CodeForeground(page, compression, quality);
     if (!whole) return std::nullopt;
     return CImageLayers{std::move(*whole), {}, {}, {}};
+}
+
+std::optional<CImageLayers> CodePicture(TIFF::COCRImage& page, CLayerCoder& coder, const COptions& options) {
+    return CodeWhole(page, coder, options.mrcPictCompression, options.imageQuality);
+}
+
+// Shows text and drawings, with photographs perhaps. Unlike JPEG, JPEG 2000 leaves no dirt around letters: it
+// looks as good with half of the quality, and a third is enough where photographs matter less.
+std::optional<CImageLayers> CodeInOnePiece(TIFF::COCRImage& page, bool hasPhotographs, CLayerCoder& coder,
+                                           const COptions& options) {
+    const std::int32_t compression = options.mrcLayerCompression;
+    const bool isLossless = !IsLossy(static_cast<Compression>(options.mrcPictCompression));
+    if (isLossless || compression != eComprJPEG2000 || !coder.CanHold(compression))
+        return CodePicture(page, coder, options);
+    const std::int32_t quality = options.imageQuality / (hasPhotographs ? 2 : 3);
+    return CodeWhole(page, coder, compression, std::max(quality, options.mrcLayerQuality));
 }
 
 // What readers will see of a layer. Nothing when it can't be read.
@@ -235,8 +244,8 @@ std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::COCRIm
 }
 
 // How many bytes a page takes in one piece, from a quarter of its rows when it is large.
-std::uint64_t EstimateWhole(const TIFF::COCRImage& page, CLayerCoder& coder, const COptions& options,
-                            PageContent content) {
+std::uint64_t EstimateInOnePiece(const TIFF::COCRImage& page, bool hasPhotographs, CLayerCoder& coder,
+                                 const COptions& options) {
     constexpr std::uint32_t height = 64, distance = 4 * height;
     const bool isLarge = std::int64_t{page.width} * page.height >= kLargeImage;
     TIFF::COCRImage sample = page;
@@ -248,22 +257,24 @@ std::uint64_t EstimateWhole(const TIFF::COCRImage& page, CLayerCoder& coder, con
         }
     }
     const std::uint64_t rows = isLarge ? sample.height * 10 / 9 : page.height; // seams are more to code
-    const std::optional<CImageLayers> layers = CodeWhole(sample, coder, options, content);
+    const std::optional<CImageLayers> layers = CodeInOnePiece(sample, hasPhotographs, coder, options);
     return layers && rows > 0 ? layers->GetSize() * page.height / rows : kNoLimit;
 }
 
-// The layers, or the page in one piece where that is smaller. Layers that cost letters or colours must be
-// worth it: they take less than half.
-std::optional<CImageLayers> ChooseSmaller(CImageLayers layers, bool isSpoilt, TIFF::COCRImage& page,
-                                          CLayerCoder& coder, const COptions& options) {
+// The layers, or the page in one piece where that takes hardly more, for it looks better. Layers that cost
+// letters or colours must be worth it: they take less than half. Nothing when the page had better stay as it
+// is, without any loss, which takes as many bytes as the limit says.
+std::optional<CImageLayers> ChooseSmaller(CImageLayers layers, bool isSpoilt, std::uint64_t limit,
+                                          TIFF::COCRImage& page, CLayerCoder& coder,
+                                          const COptions& options) {
     constexpr std::uint64_t pixels = 80; // for each byte of layers that surely are the better choice
-    const std::uint64_t size = layers.GetSize();
+    const std::uint64_t size = layers.GetSize(), worthwhile = limit / 4 * 3;
     if (size * pixels < std::uint64_t{page.width} * page.height) return layers;
-    const PageContent content =
-        layers.GetPicturesSize() * 2 > size ? PageContent::Photographs : PageContent::Drawings;
-    const std::uint64_t most = isSpoilt ? size * 2 : size * 5 / 4;
-    if (EstimateWhole(page, coder, options, content) >= most) return layers;
-    return CodeWhole(page, coder, options, content);
+    const bool hasPhotographs = layers.GetPicturesSize() * 2 > size;
+    const std::uint64_t whole = EstimateInOnePiece(page, hasPhotographs, coder, options);
+    if (whole >= (isSpoilt ? size * 2 : std::min(size * 5 / 4, worthwhile))) return layers;
+    if (whole >= worthwhile) return std::nullopt;
+    return CodeInOnePiece(page, hasPhotographs, coder, options);
 }
 
 } // namespace
@@ -303,7 +314,8 @@ bool IsSplittable(CImage& image, double resolutionX, double resolutionY) {
 }
 
 std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCache& colorSpaces,
-                                            const COptions& options, const CImageCodings& codings) {
+                                            const COptions& options, const CImageCodings& codings,
+                                            std::uint64_t limit) {
     if (std::int64_t{image.GetWidth()} * image.GetHeight() >= kLargeImage) platform::PrepareForLargeBlocks();
     CTiffDocument document(image, nullptr);
     const auto source = document.GetPage(1);
@@ -314,8 +326,7 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     // Scanners deliver pages in strips, too.
     const bool isStrip = options.mrcRecognizePictures && std::min(page->width, page->height) < kLeastSearched;
     const bool isCoarse = codings.resolutionX < kLeastResolution;
-    if (!isGrayOrRGB || isStrip || isCoarse)
-        return CodeWhole(*page, coder, options, PageContent::Photographs);
+    if (!isGrayOrRGB || isStrip || isCoarse) return CodePicture(*page, coder, options);
 
     const bool isFine = codings.resolutionX >= kFineResolution ||
                         std::uint64_t{page->width} * page->height > kLargestPage / 4;
@@ -327,15 +338,14 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     const double resolution = codings.resolutionX * fine.width / page->width;
     const TIFF::CResampleFilter::SGeometry geometry(
         format, std::max(resolution / options.mrcLayerResolutionDPI, 1.0));
-    if (!geometry.IsValid()) return CodeWhole(*page, coder, options, PageContent::Photographs);
+    if (!geometry.IsValid()) return CodePicture(*page, coder, options);
 
     TIFF::CInternalEngine engine;
     if (options.mrcRecognizePictures && isFine) engine.SetParameters("RecognizePictures=true;");
     if (!engine.SetPage(fine) || !engine.Recognize()) return Fail("Picture recognization failed.");
     if (options.mrcRecognizePictures && !isFine) engine.AddPictures(FindPicturesOfDoubled(*page));
     const std::vector<TIFF::CRegion>& pictures = engine.GetResult().pictures;
-    if (TIFF::IsMostlyPicture(pictures, fine))
-        return CodeWhole(*page, coder, options, PageContent::Photographs);
+    if (TIFF::IsMostlyPicture(pictures, fine)) return CodePicture(*page, coder, options);
     TIFF::CPageLayers split = TIFF::SplitPage(fine, {*engine.GetMask(), pictures}, geometry);
     std::optional<CImageLayers> layers = CodeColors(split, coder, options);
     if (!layers) return std::nullopt;
@@ -343,11 +353,10 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     const std::vector<TIFF::CRegion> damage =
         options.mrcRecognizePictures ? TIFF::FindDamage(fine, split) : std::vector<TIFF::CRegion>();
     engine.AddPictures(damage);
-    if (TIFF::IsMostlyPicture(pictures, fine)) return CodeWhole(*page, coder, options, PageContent::Drawings);
     layers = AddMaskAndPictures(std::move(*layers), *engine.GetMask(), *page, pictures, coder, options);
     if (!layers) return std::nullopt;
     const bool isSpoilt = !damage.empty() || codings.resolutionX < kSharpResolution;
-    return ChooseSmaller(std::move(*layers), isSpoilt, *page, coder, options);
+    return ChooseSmaller(std::move(*layers), isSpoilt, limit, *page, coder, options);
 }
 
 } // namespace PDF

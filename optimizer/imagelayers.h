@@ -39,10 +39,11 @@ struct CImageLayers {
 // stamp. Resolutions are those on the page.
 [[nodiscard]] bool IsSplittable(CImage& image, double resolutionX, double resolutionY);
 
-// Nothing for an image that is better left in one piece or can't be read. Of the codings, `allowed` says what
-// the output can hold: the options choose among that.
+// Nothing for an image that can't be read. One that is better left in one piece comes so, unless that saves
+// too little of the limit to be worth a loss. Of the codings, `allowed` says what the output can hold: the
+// options choose among that.
 [[nodiscard]] std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCache& colorSpaces,
                                                           const COptions& options,
-                                                          const CImageCodings& codings);
+                                                          const CImageCodings& codings, std::uint64_t limit);
 
 } // namespace PDF

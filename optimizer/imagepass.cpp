@@ -312,7 +312,7 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
 // Only when the layers together stay below the limit.
 void CImagePass::Split(CWork& work, std::uint64_t limit) {
     work.layers = SplitIntoLayers(work.scan, m_input.GetColorSpaces(), m_options,
-                                  GetCodings(work.use, ~std::uint32_t{0}));
+                                  GetCodings(work.use, ~std::uint32_t{0}), limit);
     if (work.layers && work.layers->GetSize() >= limit) work.layers.reset();
 }
 
