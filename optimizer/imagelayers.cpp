@@ -140,16 +140,32 @@ std::optional<CImageLayers> CodePicture(TIFF::COCRImage& page, CLayerCoder& code
     return CodeWhole(page, coder, options.mrcPictCompression, options.imageQuality);
 }
 
-// Shows text and drawings, with photographs perhaps. Unlike JPEG, JPEG 2000 leaves no dirt around letters: it
-// looks as good with half of the quality, and a third is enough where photographs matter less.
-std::optional<CImageLayers> CodeInOnePiece(TIFF::COCRImage& page, bool hasPhotographs, CLayerCoder& coder,
+// How much of the quality for JPEG is enough for JPEG 2000 to look as good. It leaves no dirt around letters.
+constexpr double kForPhotographs = 2 / 3.0, kForTextAndPhotographs = 1 / 2.0, kForDrawings = 1 / 3.0;
+
+std::optional<CImageLayers> CodeInOnePiece(TIFF::COCRImage& page, double share, CLayerCoder& coder,
                                            const COptions& options) {
     const std::int32_t compression = options.mrcLayerCompression;
     const bool isLossless = !IsLossy(static_cast<Compression>(options.mrcPictCompression));
     if (isLossless || compression != eComprJPEG2000 || !coder.CanHold(compression))
         return CodePicture(page, coder, options);
-    const std::int32_t quality = options.imageQuality / (hasPhotographs ? 2 : 3);
+    const auto quality = static_cast<std::int32_t>(options.imageQuality * share);
     return CodeWhole(page, coder, compression, std::max(quality, options.mrcLayerQuality));
+}
+
+// Images that stay as they are lose nothing, unlike those that become coarser than the options say.
+std::uint64_t GetWorthwhile(std::uint64_t limit) {
+    return limit / 4 * 3;
+}
+
+// As the options want it, unless that saves nothing. Readers hardly show single pixels of so many.
+std::optional<CImageLayers> CodePhotograph(TIFF::COCRImage& page, std::uint64_t limit, CLayerCoder& coder,
+                                           const COptions& options) {
+    TIFF::COCRImage copy = page;
+    std::optional<CImageLayers> photograph = CodePicture(copy, coder, options);
+    if (!photograph || photograph->GetSize() < limit) return photograph;
+    photograph = CodeInOnePiece(page, kForPhotographs, coder, options);
+    return photograph && photograph->GetSize() < GetWorthwhile(limit) ? std::move(photograph) : std::nullopt;
 }
 
 // What readers will see of a layer. Nothing when it can't be read.
@@ -244,7 +260,7 @@ std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::COCRIm
 }
 
 // How many bytes a page takes in one piece, from a quarter of its rows when it is large.
-std::uint64_t EstimateInOnePiece(const TIFF::COCRImage& page, bool hasPhotographs, CLayerCoder& coder,
+std::uint64_t EstimateInOnePiece(const TIFF::COCRImage& page, double share, CLayerCoder& coder,
                                  const COptions& options) {
     constexpr std::uint32_t height = 64, distance = 4 * height;
     const bool isLarge = std::int64_t{page.width} * page.height >= kLargeImage;
@@ -257,7 +273,7 @@ std::uint64_t EstimateInOnePiece(const TIFF::COCRImage& page, bool hasPhotograph
         }
     }
     const std::uint64_t rows = isLarge ? sample.height * 10 / 9 : page.height; // seams are more to code
-    const std::optional<CImageLayers> layers = CodeInOnePiece(sample, hasPhotographs, coder, options);
+    const std::optional<CImageLayers> layers = CodeInOnePiece(sample, share, coder, options);
     return layers && rows > 0 ? layers->GetSize() * page.height / rows : kNoLimit;
 }
 
@@ -268,13 +284,13 @@ std::optional<CImageLayers> ChooseSmaller(CImageLayers layers, bool isSpoilt, st
                                           TIFF::COCRImage& page, CLayerCoder& coder,
                                           const COptions& options) {
     constexpr std::uint64_t pixels = 80; // for each byte of layers that surely are the better choice
-    const std::uint64_t size = layers.GetSize(), worthwhile = limit / 4 * 3;
+    const std::uint64_t size = layers.GetSize(), worthwhile = GetWorthwhile(limit);
     if (size * pixels < std::uint64_t{page.width} * page.height) return layers;
-    const bool hasPhotographs = layers.GetPicturesSize() * 2 > size;
-    const std::uint64_t whole = EstimateInOnePiece(page, hasPhotographs, coder, options);
+    const double share = layers.GetPicturesSize() * 2 > size ? kForTextAndPhotographs : kForDrawings;
+    const std::uint64_t whole = EstimateInOnePiece(page, share, coder, options);
     if (whole >= (isSpoilt ? size * 2 : std::min(size * 5 / 4, worthwhile))) return layers;
     if (whole >= worthwhile) return std::nullopt;
-    return CodeInOnePiece(page, hasPhotographs, coder, options);
+    return CodeInOnePiece(page, share, coder, options);
 }
 
 } // namespace
@@ -345,7 +361,8 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     if (!engine.SetPage(fine) || !engine.Recognize()) return Fail("Picture recognization failed.");
     if (options.mrcRecognizePictures && !isFine) engine.AddPictures(FindPicturesOfDoubled(*page));
     const std::vector<TIFF::CRegion>& pictures = engine.GetResult().pictures;
-    if (TIFF::IsMostlyPicture(pictures, fine)) return CodePicture(*page, coder, options);
+    if (TIFF::IsMostlyPicture(pictures, fine))
+        return isFine ? CodePhotograph(*page, limit, coder, options) : CodePicture(*page, coder, options);
     TIFF::CPageLayers split = TIFF::SplitPage(fine, {*engine.GetMask(), pictures}, geometry);
     std::optional<CImageLayers> layers = CodeColors(split, coder, options);
     if (!layers) return std::nullopt;

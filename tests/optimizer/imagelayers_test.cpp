@@ -143,6 +143,32 @@ TEST(ImageLayers, DrawingsOfFewPixelsStayWholeWhereLayersSaveLittle) {
     }
 }
 
+// The first save leaves JPEG, which the second can't make any smaller. Grain alone isn't worth its bytes.
+TEST(ImageLayers, PhotographsLoseTheirGrainWhereJPEGSavesNothing) {
+    const std::vector<unsigned char> noise = MakeNoise(std::uint64_t{kSide} * kSide * 3);
+    for (const auto& [grain, filter] : {std::pair(6, "JPXDecode"), {3, "DCTDecode"}}) {
+        SCOPED_TRACE(filter);
+        std::string samples;
+        for (int i = 0; i < kSide * kSide * 3; ++i)
+            samples += static_cast<char>(i / 3 % kSide / 4 + i / 3 / kSide / 8 + noise[i] / grain);
+        BSE::CByteStreamPtr file =
+            MakeMemory(SpellFile({"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>", "<</Type/Page" + kPage + ">>",
+                                  SpellStream("", kContent), MakeImage("/ColorSpace/DeviceRGB", samples)}));
+        for (const char* const expected : {"DCTDecode", filter}) {
+            COptimizer optimizer(nullptr);
+            optimizer.GetOptions().SetProfile(4);
+            ASSERT_TRUE(optimizer.Open(file));
+            const auto output = BSE::MakeObject<BSE::CMemoryStream>();
+            ASSERT_TRUE(optimizer.SaveAs(output));
+            CDocument document;
+            ASSERT_TRUE(document.Open(output));
+            const CObjectPtr image = document.GetPage(1).GetObject()["Resources"]["XObject"]["X"];
+            EXPECT_TRUE(image["Filter"].IsName(expected) || image["Filter"][1].IsName(expected));
+            file = output;
+        }
+    }
+}
+
 // Slanted strokes and the gaps between them, which are little more than a pixel wide.
 TEST(ImageLayers, SmallLettersKeepTheirShape) {
     constexpr int fine = 4, side = 2 * kSide; // samples of a pixel each way, and pixels of the mask
