@@ -278,6 +278,10 @@ BSE::CByteStreamPtr CFile::GetStream() const {
 bool CFile::HasValidStream() const {
     return GetStream().IsValid();
 }
+std::uint64_t CFile::GetLength() const {
+    const BSE::CByteStreamPtr stream = GetStream();
+    return stream.IsValid() ? static_cast<std::uint64_t>(std::max<std::int64_t>(stream->GetLength(), 0)) : 0;
+}
 std::u16string CFile::GetName() const {
     const BSE::CByteStreamPtr stream = GetStream();
     return m_parts->name.empty() && stream ? stream->GetName() : m_parts->name;

@@ -82,6 +82,8 @@ public:
 
     [[nodiscard]] BSE::CByteStreamPtr GetStream() const;
     [[nodiscard]] bool HasValidStream() const;
+    // Of the stream as it is now, 0 without one: what budgets of work are measured by.
+    [[nodiscard]] std::uint64_t GetLength() const;
     [[nodiscard]] std::u16string GetName() const;
     void SetFileName(std::u16string_view name);
     // False, and reported, once something of the stream couldn't be read or its end has gone since the file

@@ -191,9 +191,7 @@ void DescribeColors(const CColorSpaceInfo& colorSpace, BSE::CJPXParameters& jpx)
 std::uint64_t GetMostHiddenWork(const CFile& file) {
     constexpr std::uint64_t least = 1 << 28;
     constexpr std::uint64_t perByte = 1 << 9;
-    const BSE::CByteStreamPtr stream = file.GetStream();
-    const std::int64_t length = stream.IsValid() ? stream->GetLength() : 0;
-    return least + perByte * static_cast<std::uint64_t>(std::max<std::int64_t>(length, 0));
+    return least + perByte * file.GetLength();
 }
 
 std::uint64_t GetHiddenWork(const BSE::CJBIG2Parameters& jbig2) {

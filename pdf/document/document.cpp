@@ -52,22 +52,18 @@ bool CDocument::Open(BSE::CByteStreamPtr stream, const CTextString& password) {
 
 void CDocument::ReadCatalog() {
     constexpr std::uint64_t perByte = 4;
-    m_drawingBudget = common::Budget(kLeastDrawingBudget + GetSize() * perByte);
+    m_drawingBudget = common::Budget(kLeastDrawingBudget + m_file->GetLength() * perByte);
     RenewContentBudget();
     m_catalog = m_file->GetRoot();
     m_layers.Read(m_catalog["OCProperties"]);
     m_pages = std::make_unique<CBTree>(*m_file);
 }
 
-std::uint64_t CDocument::GetSize() const {
-    return static_cast<std::uint64_t>(std::max<std::int64_t>(m_file->GetStream()->GetLength(), 0));
-}
-
 // Content that is compressed to a thousandth, or drawn by thousands of pages, must not keep anybody busy for
 // minutes.
 void CDocument::RenewContentBudget() {
     constexpr std::uint64_t perByte = 64;
-    m_contentBudget = common::Budget(kLeastContentBudget + GetSize() * perByte);
+    m_contentBudget = common::Budget(kLeastContentBudget + m_file->GetLength() * perByte);
 }
 
 // A collection that can't be opened at its initial document is opened as itself, and nobody is told.

@@ -134,7 +134,6 @@ private:
     static constexpr std::uint64_t kLeastContentBudget = 32'000'000;
 
     void ReadCatalog();
-    [[nodiscard]] std::uint64_t GetSize() const;
     void OpenInitialDocument();
     [[nodiscard]] bool HasOtherFiles(const CObjectPtr& file);
     void CloseInitialDocument();

@@ -3,8 +3,6 @@
 #include "pdf/core/file.h"
 #include "pdf/core/objecthasher.h"
 
-#include <algorithm>
-
 namespace PDF {
 namespace {
 
@@ -15,11 +13,10 @@ bool CanShare(const CObjectPtr& dictionary) {
 }
 
 // Real documents need less than one step for each byte.
-std::uint64_t GetMostSteps(CFile& file) {
+std::uint64_t GetMostSteps(const CFile& file) {
     constexpr std::uint64_t perByte = 10;
     constexpr std::uint64_t least = 10'000'000;
-    return least +
-           perByte * static_cast<std::uint64_t>(std::max<std::int64_t>(file.GetStream()->GetLength(), 0));
+    return least + perByte * file.GetLength();
 }
 
 } // namespace
