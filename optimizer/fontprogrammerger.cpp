@@ -67,7 +67,7 @@ CBlanks FindBlanks(CFont& font) {
     CBlanks blanks{&font, {}};
     const auto glyphs = font.GetGlyphMap();
     for (std::uint32_t code = 0; code < glyphs.size(); ++code)
-        if (font.GetUsedCodes()[code] && glyphs[code] == kNoGlyph) blanks.codes.push_back(code);
+        if (glyphs[code] == kNoGlyph && font.GetUsedCodes()[code]) blanks.codes.push_back(code);
     return blanks;
 }
 

@@ -97,10 +97,11 @@ bool ListStandardWidths(CFont& font) {
 }
 
 CObjectPtr ListCIDWidths(CFont& font, const std::vector<bool>& used, double usual) {
-    std::vector<std::optional<double>> widths(used.size());
-    for (std::size_t cid = 0; cid < used.size(); ++cid) {
+    std::vector<std::optional<double>> widths(FindSpan(used).end);
+    for (std::size_t cid = 0; cid < widths.size(); ++cid) {
+        if (!used[cid]) continue;
         const double width = font.GetWidth(static_cast<std::uint32_t>(cid));
-        if (used[cid] && width != usual) widths[cid] = width;
+        if (width != usual) widths[cid] = width;
     }
     return MakeCIDWidths(widths);
 }

@@ -212,16 +212,16 @@ double CFont::GetSpaceWidth() const {
 }
 
 std::span<const std::uint16_t> CFont::GetGlyphMap() const {
-    const CFontFile* file = GetFontFile();
+    CFontFile* file = GetFontFile();
     const CFontProgram* program = GetProgram();
     if (!program) return {};
     const std::uint32_t count = GetCodeCount();
-    if (m_glyphMapFile != file || m_glyphMapVersion != file->GetVersion() || m_glyphMap.size() != count) {
-        m_glyphMap = MakeGlyphMap(*program, count);
+    if (m_glyphMapFile != file || m_glyphMapVersion != file->GetVersion() || m_glyphMap->size() != count) {
+        m_glyphMap = file->ShareGlyphMap(MakeGlyphMap(*program, count));
         m_glyphMapFile = file;
         m_glyphMapVersion = file->GetVersion();
     }
-    return m_glyphMap;
+    return *m_glyphMap;
 }
 
 std::vector<bool>& CFont::GetUsedCodes() {

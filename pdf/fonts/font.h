@@ -172,7 +172,7 @@ private:
     mutable std::optional<double> m_spaceWidth;
     mutable std::unique_ptr<const CToUnicode> m_toUnicode;
     mutable bool m_isToUnicodeRead = false;
-    mutable std::vector<std::uint16_t> m_glyphMap;
+    mutable CFontFile::TGlyphMap m_glyphMap;
     // What the map was made from, see CFontFile::GetVersion.
     mutable const CFontFile* m_glyphMapFile = nullptr;
     mutable std::uint64_t m_glyphMapVersion = 0;

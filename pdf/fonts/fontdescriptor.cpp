@@ -33,6 +33,12 @@ void CFontFile::OnProgramChanged() {
     ++m_version;
 }
 
+CFontFile::TGlyphMap CFontFile::ShareGlyphMap(std::vector<std::uint16_t> map) {
+    if (!m_lastGlyphMap || *m_lastGlyphMap != map)
+        m_lastGlyphMap = std::make_shared<const std::vector<std::uint16_t>>(std::move(map));
+    return m_lastGlyphMap;
+}
+
 bool CFontFile::Subset(unsigned use) {
     CFontProgram* program = GetProgram();
     if (!program || !program->AddComponentGlyphs() || !program->Subset(use)) return false;

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <memory>
 #include <string_view>
+#include <vector>
 
 namespace PDF {
 
@@ -15,6 +16,8 @@ namespace PDF {
 // many, each with an encoding of its own.
 class CFontFile {
 public:
+    using TGlyphMap = std::shared_ptr<const std::vector<std::uint16_t>>; // by code, see CFont::GetGlyphMap
+
     explicit CFontFile(CObjectPtr object, PS::TSteps steps = {})
         : m_object(std::move(object)), m_steps(std::move(steps)) {}
 
@@ -27,6 +30,8 @@ public:
     // without the two operations below calls OnProgramChanged.
     [[nodiscard]] std::uint64_t GetVersion() const { return m_version; }
     void OnProgramChanged();
+    // Thousands of fonts may have the same map, with an entry for each of 65,536 codes: they hold one.
+    [[nodiscard]] TGlyphMap ShareGlyphMap(std::vector<std::uint16_t> map);
     // Leaves only the marked glyphs and what they are composed of. False when there is nothing to gain, or it
     // can't be done.
     bool Subset(unsigned use);
@@ -48,6 +53,7 @@ private:
     std::unique_ptr<CFontProgram> m_program;
     bool m_isLoaded = false;
     std::uint64_t m_version = 0;
+    TGlyphMap m_lastGlyphMap;
     CFontFile* m_successor = nullptr; // has taken over the program
 };
 

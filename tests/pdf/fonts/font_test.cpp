@@ -285,6 +285,19 @@ TEST_F(Fonts, MarkTheGlyphsOfUsedCodes) {
     EXPECT_EQ(fonts.Get(cut)->GetGlyphMap()[2], 2);
 }
 
+TEST_F(Fonts, OfOneProgramHoldEqualGlyphMapsOnce) {
+    const auto make = [&] {
+        return MakeEmbeddedFont("<</Subtype/Type0/Encoding/Identity-H>>", "<</Subtype/CIDFontType2>>");
+    };
+    const CObjectPtr first = make(), equal = make(), other = make();
+    for (const CObjectPtr& font : {equal, other})
+        font["DescendantFonts"][0].AddEntry("FontDescriptor", first["DescendantFonts"][0]["FontDescriptor"]);
+    other["DescendantFonts"][0].AddEntry("CIDToGIDMap", MakeStreamObject(file, {"\0\0\0\2\0\1", 6}));
+    EXPECT_EQ(fonts.Get(first)->GetGlyphMap().data(), fonts.Get(equal)->GetGlyphMap().data());
+    EXPECT_EQ(fonts.Get(other)->GetGlyphMap()[1], 2);
+    EXPECT_EQ(fonts.Get(first)->GetGlyphMap()[1], 1);
+}
+
 TEST_F(Fonts, MergeTheirPrograms) {
     const auto makeSubset = [&](std::string_view letters) {
         CFont* font = fonts.Get(MakeEmbeddedFont("<</Subtype/TrueType/Encoding/WinAnsiEncoding>>"));
