@@ -313,11 +313,8 @@ bool IsSplittable(CImage& image, double resolutionX, double resolutionY) {
     // Readers don't agree about images that don't name one.
     if (!space || !FindColorSpace(image) || image.IsImageMask() || image.GetBitsPerComponent() != 8)
         return false;
-    const int components = space->GetNComponents();
-    using enum TColorSpaceFamily;
-    const TColorSpaceFamily family = space->GetFamily();
-    const bool isGrayOrRGB = family == DeviceGray || family == CalGray || family == DeviceRGB ||
-                             family == CalRGB || (family == ICCBased && (components == 1 || components == 3));
+    const TPixelFormat format = space->GetPixelFormat();
+    const bool isGrayOrRGB = format == TPixelFormat::Gray || format == TPixelFormat::RGB;
     const bool isEven =
         resolutionX > 0 && std::isfinite(resolutionX) &&
         std::abs(resolutionX - resolutionY) <= kLargestDistortion * std::min(resolutionX, resolutionY);

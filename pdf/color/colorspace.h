@@ -43,6 +43,8 @@ public:
     // One interval a component.
     [[nodiscard]] virtual std::span<const CInterval> GetDefaultDecode() const;
 
+    // What the samples of a pixel are; None for inks, palettes and the like.
+    [[nodiscard]] virtual TPixelFormat GetPixelFormat() const { return TPixelFormat::None; }
     // All colours are gray; some colour may not be. A palette of two entries can be both.
     [[nodiscard]] virtual bool IsGray() const { return false; }
     [[nodiscard]] virtual bool HasColor() const { return false; }

@@ -65,6 +65,10 @@ const CColorTransform* CManagedColorSpace::GetTransform(TPixelFormat format) con
     return target.transform.get();
 }
 
+TPixelFormat CManagedColorSpace::GetPixelFormat() const {
+    return GetProfile() ? GetProfile()->GetPixelFormat() : TPixelFormat::None;
+}
+
 bool CManagedColorSpace::ConvertRow(const unsigned char* from, unsigned char* to, std::size_t count,
                                     TPixelFormat format) const {
     const CColorTransform* transform = GetTransform(format);
@@ -251,6 +255,11 @@ CICCBasedColorSpace::CICCBasedColorSpace(CObjectPtr array, CColorSpaceCache& cac
 
 std::string CICCBasedColorSpace::GetComponentName(int index) const {
     return m_alternate ? m_alternate->GetComponentName(index) : std::string();
+}
+
+TPixelFormat CICCBasedColorSpace::GetPixelFormat() const {
+    if (GetProfile()) return CManagedColorSpace::GetPixelFormat();
+    return m_alternate ? m_alternate->GetPixelFormat() : TPixelFormat::None;
 }
 
 std::span<const CInterval> CICCBasedColorSpace::GetDefaultDecode() const {

@@ -10,6 +10,7 @@ namespace PDF {
 // rows of pixels.
 class CManagedColorSpace : public CColorSpace {
 public:
+    [[nodiscard]] TPixelFormat GetPixelFormat() const override;
     [[nodiscard]] bool ConvertRow(const unsigned char* from, unsigned char* to, std::size_t count,
                                   TPixelFormat format) const override;
     [[nodiscard]] CColorValue ConvertColor(const CColorValue& color, TPixelFormat format) const override;
@@ -41,6 +42,7 @@ class CDeviceColorSpace : public CManagedColorSpace {
 public:
     CDeviceColorSpace(TColorSpaceFamily family, TPixelFormat format, CColorSpaceCache& cache);
     [[nodiscard]] std::string GetComponentName(int index) const override;
+    [[nodiscard]] TPixelFormat GetPixelFormat() const override { return m_format; }
     [[nodiscard]] bool IsGray() const override { return m_format == TPixelFormat::Gray; }
     [[nodiscard]] bool HasColor() const override { return !IsGray(); }
     // Within the device's own colours nothing is managed.
@@ -117,6 +119,7 @@ public:
     [[nodiscard]] std::string GetComponentName(int index) const override;
     [[nodiscard]] std::span<const CInterval> GetDefaultDecode() const override;
     [[nodiscard]] const CColorSpace* GetAlternateColorSpace() const override { return m_alternate; }
+    [[nodiscard]] TPixelFormat GetPixelFormat() const override;
     [[nodiscard]] bool IsGray() const override { return GetNComponents() == 1; }
     [[nodiscard]] bool HasColor() const override { return GetNComponents() > 1; }
     [[nodiscard]] bool ConvertRow(const unsigned char* from, unsigned char* to, std::size_t count,

@@ -1,4 +1,5 @@
 #include "optimizer/imagelayers.h"
+#include "pdf/color/printerprofile.h"
 #include "pdf/images/image.h"
 #include "tests/optimizer/savedpages.h"
 #include "tests/pdf/images/pictures.h"
@@ -73,6 +74,12 @@ TEST(ImageLayers, OtherProgramsReadTheLetters) {
 }
 
 TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
+    const auto spellProfile = [](cmsHPROFILE profile) {
+        const std::vector<unsigned char> data = SaveProfile(ClcmsProfilePtr(profile));
+        return SpellStream("/N 3", std::string(data.begin(), data.end()));
+    };
+    const std::string rgb = spellProfile(cmsCreate_sRGBProfile());
+    const std::string lab = spellProfile(cmsCreateLab4Profile(nullptr));
     const struct {
         const char* name;
         std::string image;
@@ -96,12 +103,14 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
          1},
         {"drawn once more as a shadow", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)),
          "q " + kContent + " Q /Half gs " + kContent, 2},
+        {"with a profile for RGB", MakeImage("/ColorSpace[/ICCBased 6 0 R]", MakeScan(3)), kContent, 3},
+        {"with one for Lab", MakeImage("/ColorSpace[/ICCBased 7 0 R]", MakeScan(3)), kContent, 1},
         {"with ink colours", MakeImage("/ColorSpace/DeviceCMYK", std::string(kSide * kSide * 4, 'A')),
          kContent, 1},
     };
     for (const auto& [name, image, content, drawn] : cases) {
         SCOPED_TRACE(name);
-        CSaved saved({kPage}, {SpellStream("", content), image}, SplitScans);
+        CSaved saved({kPage}, {SpellStream("", content), image, rgb, lab}, SplitScans);
         EXPECT_EQ(Count(saved.GetContent(1), " Do"), drawn) << saved.GetContent(1);
         const CObjectPtr foreground = saved.GetPage(1)["Resources"]["XObject"]["X"];
         EXPECT_EQ(foreground["Mask"].IsStream(), drawn > Count(content, " Do"));
