@@ -140,22 +140,70 @@ std::optional<CImageLayers> CodePicture(TIFF::COCRImage& page, CLayerCoder& code
     return CodeWhole(page, coder, options.mrcPictCompression, options.imageQuality);
 }
 
-// How much of the quality for JPEG is enough for JPEG 2000 to look as good. It leaves no dirt around letters.
-constexpr double kForPhotographs = 2 / 3.0, kForTextAndPhotographs = 1 / 2.0, kForDrawings = 1 / 3.0;
+// Readers must decode all of an image in JPEG 2000 at once, which takes them seconds and gigabytes for larger
+// ones.
+constexpr std::uint64_t kLargestInOnePiece = 20'000'000; // pixels
 
-std::optional<CImageLayers> CodeInOnePiece(TIFF::COCRImage& page, double share, CLayerCoder& coder,
-                                           const COptions& options) {
-    const std::int32_t compression = options.mrcLayerCompression;
-    const bool isLossless = !IsLossy(static_cast<Compression>(options.mrcPictCompression));
-    if (isLossless || compression != eComprJPEG2000 || !coder.CanHold(compression))
-        return CodePicture(page, coder, options);
-    const auto quality = static_cast<std::int32_t>(options.imageQuality * share);
-    return CodeWhole(page, coder, compression, std::max(quality, options.mrcLayerQuality));
-}
+// A page in one piece, for which JPEG 2000 needs less of the quality than JPEG: it leaves no dirt around
+// letters.
+class CPieceCoder {
+public:
+    enum class Content { Photographs, TextAndPhotographs, Drawings };
+
+    CPieceCoder(const TIFF::COCRImage& page, CLayerCoder& coder, const COptions& options)
+        : m_coder(coder), m_options(options),
+          m_isPossible(options.mrcLayerCompression == eComprJPEG2000 && coder.CanHold(eComprJPEG2000) &&
+                       IsLossy(static_cast<Compression>(options.mrcPictCompression)) &&
+                       std::uint64_t{page.width} * page.height <= kLargestInOnePiece) {}
+
+    // Otherwise the page is coded like pictures.
+    [[nodiscard]] bool HasJPEG2000() const { return m_isPossible; }
+
+    std::optional<CImageLayers> Code(TIFF::COCRImage& page, Content content) const {
+        if (!m_isPossible) return CodePicture(page, m_coder, m_options);
+        return CodeWhole(page, m_coder, eComprJPEG2000, GetQuality(content));
+    }
+
+    // How many bytes that takes, from a part of the page when it is large.
+    [[nodiscard]] std::uint64_t Estimate(const TIFF::COCRImage& page, Content content) const {
+        const bool isLarge = std::int64_t{page.width} * page.height >= kLargeImage;
+        TIFF::COCRImage sample = isLarge ? TakeStrips(page) : page;
+        const std::uint64_t rows = isLarge ? sample.height * 10 / 9 : page.height; // seams are more to code
+        const std::optional<CImageLayers> layers = Code(sample, content);
+        return layers && rows > 0 ? layers->GetSize() * page.height / rows : kNoLimit;
+    }
+
+private:
+    // A quarter of the rows.
+    [[nodiscard]] static TIFF::COCRImage TakeStrips(const TIFF::COCRImage& page) {
+        constexpr std::uint32_t height = 64, distance = 4 * height;
+        TIFF::COCRImage strips(page.width, (page.height + distance / 2) / distance * height,
+                               page.bitsPerPixel);
+        for (std::uint32_t y = 0; y < strips.height; ++y) {
+            const std::uint32_t from = y / height * distance + (distance - height) / 2 + y % height;
+            std::copy_n(page.GetRow(std::min(from, page.height - 1)), page.GetRowSize(), strips.GetRow(y));
+        }
+        return strips;
+    }
+
+    // Who asks for more than the usual quality gets more of it, up to all.
+    [[nodiscard]] std::int32_t GetQuality(Content content) const {
+        constexpr double usual = 75, all = 100;
+        const double share = content == Content::Photographs          ? 2 / 3.0
+                             : content == Content::TextAndPhotographs ? 1 / 2.0
+                                                                      : 1 / 3.0;
+        const double more = std::max(m_options.imageQuality - usual, 0.0) / (all - usual);
+        return static_cast<std::int32_t>(m_options.imageQuality * (share + (1 - share) * more));
+    }
+
+    CLayerCoder& m_coder;
+    const COptions& m_options;
+    bool m_isPossible;
+};
 
 // Images that stay as they are lose nothing, unlike those that become coarser than the options say.
-std::uint64_t GetWorthwhile(std::uint64_t limit) {
-    return limit / 4 * 3;
+bool IsWorthwhile(std::uint64_t size, std::uint64_t limit) {
+    return size < limit / 4 * 3;
 }
 
 // As the options want it, unless that saves nothing. Readers hardly show single pixels of so many.
@@ -164,8 +212,8 @@ std::optional<CImageLayers> CodePhotograph(TIFF::COCRImage& page, std::uint64_t 
     TIFF::COCRImage copy = page;
     std::optional<CImageLayers> photograph = CodePicture(copy, coder, options);
     if (!photograph || photograph->GetSize() < limit) return photograph;
-    photograph = CodeInOnePiece(page, kForPhotographs, coder, options);
-    return photograph && photograph->GetSize() < GetWorthwhile(limit) ? std::move(photograph) : std::nullopt;
+    photograph = CPieceCoder(page, coder, options).Code(page, CPieceCoder::Content::Photographs);
+    return photograph && IsWorthwhile(photograph->GetSize(), limit) ? std::move(photograph) : std::nullopt;
 }
 
 // What readers will see of a layer. Nothing when it can't be read.
@@ -259,38 +307,23 @@ std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::COCRIm
     return layers;
 }
 
-// How many bytes a page takes in one piece, from a quarter of its rows when it is large.
-std::uint64_t EstimateInOnePiece(const TIFF::COCRImage& page, double share, CLayerCoder& coder,
-                                 const COptions& options) {
-    constexpr std::uint32_t height = 64, distance = 4 * height;
-    const bool isLarge = std::int64_t{page.width} * page.height >= kLargeImage;
-    TIFF::COCRImage sample = page;
-    if (isLarge) {
-        sample = {page.width, (page.height + distance / 2) / distance * height, page.bitsPerPixel};
-        for (std::uint32_t y = 0; y < sample.height; ++y) {
-            const std::uint32_t from = y / height * distance + (distance - height) / 2 + y % height;
-            std::copy_n(page.GetRow(std::min(from, page.height - 1)), page.GetRowSize(), sample.GetRow(y));
-        }
-    }
-    const std::uint64_t rows = isLarge ? sample.height * 10 / 9 : page.height; // seams are more to code
-    const std::optional<CImageLayers> layers = CodeInOnePiece(sample, share, coder, options);
-    return layers && rows > 0 ? layers->GetSize() * page.height / rows : kNoLimit;
-}
-
 // The layers, or the page in one piece where that takes hardly more, for it looks better. Layers that cost
 // letters or colours must be worth it: they take less than half. Nothing when the page had better stay as it
-// is, without any loss, which takes as many bytes as the limit says.
+// is, where it takes as many bytes as the limit says.
 std::optional<CImageLayers> ChooseSmaller(CImageLayers layers, bool isSpoilt, std::uint64_t limit,
                                           TIFF::COCRImage& page, CLayerCoder& coder,
                                           const COptions& options) {
     constexpr std::uint64_t pixels = 80; // for each byte of layers that surely are the better choice
-    const std::uint64_t size = layers.GetSize(), worthwhile = GetWorthwhile(limit);
+    const std::uint64_t size = layers.GetSize();
     if (size * pixels < std::uint64_t{page.width} * page.height) return layers;
-    const double share = layers.GetPicturesSize() * 2 > size ? kForTextAndPhotographs : kForDrawings;
-    const std::uint64_t whole = EstimateInOnePiece(page, share, coder, options);
-    if (whole >= (isSpoilt ? size * 2 : std::min(size * 5 / 4, worthwhile))) return layers;
-    if (whole >= worthwhile) return std::nullopt;
-    return CodeInOnePiece(page, share, coder, options);
+    const CPieceCoder pieceCoder(page, coder, options);
+    using enum CPieceCoder::Content;
+    const auto content = layers.GetPicturesSize() * 2 > size ? TextAndPhotographs : Drawings;
+    const std::uint64_t whole = pieceCoder.Estimate(page, content);
+    const bool isWorthwhile = IsWorthwhile(whole, limit);
+    const std::uint64_t most = isSpoilt && pieceCoder.HasJPEG2000() ? size * 2 : size * 5 / 4;
+    if ((isWorthwhile ? whole : limit) >= most) return layers;
+    return isWorthwhile ? pieceCoder.Code(page, content) : std::nullopt;
 }
 
 } // namespace
@@ -367,6 +400,8 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     const std::vector<TIFF::CRegion> damage =
         options.mrcRecognizePictures ? TIFF::FindDamage(fine, split) : std::vector<TIFF::CRegion>();
     engine.AddPictures(damage);
+    if (TIFF::IsMostlyPicture(pictures, fine))
+        return CPieceCoder(*page, coder, options).Code(*page, CPieceCoder::Content::Drawings);
     layers = AddMaskAndPictures(std::move(*layers), *engine.GetMask(), *page, pictures, coder, options);
     if (!layers) return std::nullopt;
     const bool isSpoilt = !damage.empty() || codings.resolutionX < kSharpResolution;

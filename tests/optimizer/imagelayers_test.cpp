@@ -60,6 +60,19 @@ int Count(const std::string& text, std::string_view part) {
     return count;
 }
 
+// Only its colours tell this one from paper.
+std::string MakeColoredCloth() {
+    std::string samples;
+    for (int y = 0; y < kSide; ++y)
+        for (int x = 0; x < kSide; ++x) {
+            const bool isInk = y % 40 < 12 && x % 12 < 4;
+            samples += y < 160               ? isInk ? "\x14\x14\x14" : "\xF0\xF0\xF0"
+                       : (x / 2 + y / 2) % 2 ? "\xF0\xDC\x3C"
+                                             : "\x78\xF0\xFF";
+        }
+    return samples;
+}
+
 // Pages as small as these take hardly more in one piece, unless that is coded without loss.
 void SplitScans(COptions& options) {
     options.SetProfile(4);
@@ -133,37 +146,41 @@ TEST(ImageLayers, LettersOfFewPixelsKeepTheirShades) {
     }
 }
 
-// Only its colours tell this one from paper. At 300 pixels an inch it becomes a picture among the layers.
+// At 300 pixels an inch it becomes a picture among the layers.
 TEST(ImageLayers, DrawingsOfFewPixelsStayWholeWhereLayersSaveLittle) {
-    std::string samples;
-    for (int y = 0; y < kSide; ++y)
-        for (int x = 0; x < kSide; ++x) {
-            const bool isInk = y % 40 < 12 && x % 12 < 4;
-            samples += y < 160               ? isInk ? "\x14\x14\x14" : "\xF0\xF0\xF0"
-                       : (x / 2 + y / 2) % 2 ? "\xF0\xDC\x3C"
-                                             : "\x78\xF0\xFF";
-        }
     const std::string page = "/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>";
     for (const auto& [side, isSplit] : {std::pair("96", true), {"240", false}}) {
         const std::string content = std::string(side) + " 0 0 " + side + " 0 0 cm /X Do";
-        CSaved saved({page}, {SpellStream("", content), MakeImage("/ColorSpace/DeviceRGB", samples)},
+        CSaved saved({page},
+                     {SpellStream("", content), MakeImage("/ColorSpace/DeviceRGB", MakeColoredCloth())},
                      [](COptions& options) { options.SetProfile(4); });
         EXPECT_EQ(saved.GetPage(1)["Resources"]["XObject"]["X"]["Mask"].IsStream(), isSplit) << side;
     }
 }
 
-// The first save leaves JPEG, which the second can't make any smaller. Grain alone isn't worth its bytes.
-TEST(ImageLayers, PhotographsLoseTheirGrainWhereJPEGSavesNothing) {
+// JPEG that the first save has left can't get any smaller as such, but its grain can go. Nothing else loses
+// by being saved again, least of all what was better in one piece than in layers.
+TEST(ImageLayers, ImagesThatAreSavedAgainKeepTheirKind) {
     const std::vector<unsigned char> noise = MakeNoise(std::uint64_t{kSide} * kSide * 3);
-    for (const auto& [grain, filter] : {std::pair(6, "JPXDecode"), {3, "DCTDecode"}}) {
-        SCOPED_TRACE(filter);
+    const auto makePhotograph = [&](int grain) {
         std::string samples;
         for (int i = 0; i < kSide * kSide * 3; ++i)
             samples += static_cast<char>(i / 3 % kSide / 4 + i / 3 / kSide / 8 + noise[i] / grain);
+        return samples;
+    };
+    const struct {
+        std::string samples;
+        const char* side;
+        std::vector<const char*> filters;
+    } cases[] = {{makePhotograph(6), "96", {"DCTDecode", "JPXDecode", "JPXDecode"}},
+                 {makePhotograph(3), "96", {"DCTDecode", "DCTDecode"}},
+                 {MakeColoredCloth(), "240", {"JPXDecode", "JPXDecode"}}};
+    for (const auto& [samples, side, filters] : cases) {
+        const std::string content = std::string(side) + " 0 0 " + side + " 0 0 cm /X Do";
         BSE::CByteStreamPtr file =
             MakeMemory(SpellFile({"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>", "<</Type/Page" + kPage + ">>",
-                                  SpellStream("", kContent), MakeImage("/ColorSpace/DeviceRGB", samples)}));
-        for (const char* const expected : {"DCTDecode", filter}) {
+                                  SpellStream("", content), MakeImage("/ColorSpace/DeviceRGB", samples)}));
+        for (std::size_t i = 0; i < filters.size(); ++i) {
             COptimizer optimizer(nullptr);
             optimizer.GetOptions().SetProfile(4);
             ASSERT_TRUE(optimizer.Open(file));
@@ -172,7 +189,9 @@ TEST(ImageLayers, PhotographsLoseTheirGrainWhereJPEGSavesNothing) {
             CDocument document;
             ASSERT_TRUE(document.Open(output));
             const CObjectPtr image = document.GetPage(1).GetObject()["Resources"]["XObject"]["X"];
-            EXPECT_TRUE(image["Filter"].IsName(expected) || image["Filter"][1].IsName(expected));
+            const CObjectPtr filter = image["Filter"];
+            EXPECT_TRUE(filter.IsName(filters[i]) || filter[1].IsName(filters[i])) << side << ", save " << i;
+            EXPECT_FALSE(image["Mask"]);
             file = output;
         }
     }
