@@ -121,22 +121,22 @@ private:
     std::int64_t m_nextRow = 0;
 };
 
-// Codes the image when all its rows are there: only Finish tells whether there is a result. Without one
-// nothing is written.
+// Codes the rows as they come, and keeps what it has coded: only Finish tells whether there is a result.
+// Without one nothing is written.
 class CJPXEncodeFilter final : public CRowEncodeFilter {
 public:
     CJPXEncodeFilter(CByteStreamPtr target, CJPXParameters parameters, IErrorContext* context);
-    ~CJPXEncodeFilter() override { Close(); }
+    ~CJPXEncodeFilter() override;
 
 protected:
     bool EncodeRow(const unsigned char* row) override;
     bool EndImage() override;
 
 private:
-    struct Callbacks;
+    class CCompression;
 
     CJPXParameters m_parameters;
-    std::vector<unsigned char> m_image; // all rows so far
+    std::unique_ptr<CCompression> m_compression; // from the first row on
 };
 
 } // namespace BSE

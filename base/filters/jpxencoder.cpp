@@ -9,7 +9,6 @@ namespace BSE {
 namespace {
 
 constexpr std::uint32_t kD65 = 0x00443635;
-constexpr std::uint64_t kMostReserved = 256 << 20; // before the rows have come
 
 std::uint32_t ToCodec(JPXColorSpace colorSpace) {
     switch (colorSpace) {
@@ -28,20 +27,26 @@ std::uint32_t ToCodec(JPXColorSpace colorSpace) {
     }
 }
 
-class CCompression {
+} // namespace
+
+class CJPXEncodeFilter::CCompression {
 public:
-    CCompression(const CJPXParameters& parameters, const std::vector<unsigned char>& image,
-                 std::uint64_t rowSize)
-        : m_parameters(parameters), m_image(image), m_rowSize(rowSize) {}
+    explicit CCompression(const CJPXParameters& parameters) : m_parameters(parameters) {}
     ~CCompression() {
         if (m_codec) JP2_Compress_End(m_codec);
     }
+    CCompression(const CCompression&) = delete;
+    CCompression& operator=(const CCompression&) = delete;
 
-    // A result of the codec; the first failure ends it.
-    std::int32_t Run();
+    // A row more than the image has is not taken.
+    bool Add(const unsigned char* row);
+    [[nodiscard]] bool HasAllRows() const { return m_rows == m_parameters.Height; }
+    // A result of the codec; the first failure stays.
+    std::int32_t Finish();
     [[nodiscard]] const std::vector<unsigned char>& GetCoded() const { return m_coded; }
 
 private:
+    std::int32_t Start();
     std::int32_t Set(std::int32_t key, std::uintptr_t value) {
         return JP2_Compress_Set_Property(m_codec, key, value, -1, -1);
     }
@@ -56,13 +61,28 @@ private:
                               void* context) noexcept;
 
     const CJPXParameters& m_parameters;
-    const std::vector<unsigned char>& m_image;
-    std::uint64_t m_rowSize;
+    const unsigned char* m_row = nullptr; // the last one of m_rows
+    std::uint32_t m_rows = 0;
+    std::int32_t m_result = JP2_Success;
     std::vector<unsigned char> m_coded; // in memory, since the codec goes back to fill in lengths
     JP2_Compress_Handle* m_codec = nullptr;
 };
 
-std::int32_t CCompression::Run() {
+bool CJPXEncodeFilter::CCompression::Add(const unsigned char* row) {
+    if (HasAllRows()) return false;
+    m_row = row;
+    const CMemoryWatch memory;
+    if (m_rows++ == 0) m_result = Start();
+    if (m_result == JP2_Success) m_result = JP2_Compress_Rows(m_codec, m_rows);
+    if (m_result != JP2_Success) memory.Check();
+    return true;
+}
+
+std::int32_t CJPXEncodeFilter::CCompression::Finish() {
+    return m_result == JP2_Success ? JP2_Compress_Image(m_codec) : m_result;
+}
+
+std::int32_t CJPXEncodeFilter::CCompression::Start() {
     if (m_parameters.Components > UINT16_MAX) return JP2_Invalid_Number_Of_Components;
     std::int32_t result = JP2_Compress_Start(&m_codec, nullptr, nullptr, nullptr, nullptr,
                                              static_cast<std::uint16_t>(m_parameters.Components));
@@ -70,10 +90,10 @@ std::int32_t CCompression::Run() {
     if (result == JP2_Success && m_parameters.ColorSpace == JPXColorSpace::Lab) result = SetLab();
     if (result == JP2_Success && m_parameters.PaletteEntries > 0) result = SetPalette();
     if (result == JP2_Success && m_parameters.XResolution > 0) result = SetResolution();
-    return result == JP2_Success ? JP2_Compress_Image(m_codec) : result;
+    return result;
 }
 
-std::int32_t CCompression::SetImage() {
+std::int32_t CJPXEncodeFilter::CCompression::SetImage() {
     struct Property {
         std::int32_t key;
         std::uintptr_t value;
@@ -99,7 +119,7 @@ std::int32_t CCompression::SetImage() {
     return JP2_Success;
 }
 
-std::int32_t CCompression::SetLab() {
+std::int32_t CJPXEncodeFilter::CCompression::SetLab() {
     const std::int64_t largest = (std::int64_t{1} << std::min(m_parameters.BitsPerComponent, 31u)) - 1;
     std::array<std::uint32_t, 6> values;
     for (std::size_t i = 0; i < values.size(); i += 2) {
@@ -113,7 +133,7 @@ std::int32_t CCompression::SetLab() {
     return JP2_Compress_Set_Lab_Parameters(m_codec, &lab);
 }
 
-std::int32_t CCompression::SetPalette() {
+std::int32_t CJPXEncodeFilter::CCompression::SetPalette() {
     const std::size_t entries = m_parameters.PaletteEntries, channels = m_parameters.PaletteChannels;
     if (channels == 0 || m_parameters.Palette.size() / channels < entries) return JP2_Invalid_Palette;
     std::vector<std::uint32_t> values;
@@ -129,16 +149,18 @@ std::int32_t CCompression::SetPalette() {
     return JP2_Compress_Set_Palette(m_codec, &palette);
 }
 
-std::int32_t CCompression::SetResolution() {
+std::int32_t CJPXEncodeFilter::CCompression::SetResolution() {
     const auto whole = [](double value) { return static_cast<std::uint32_t>(std::clamp(value, 0.0, 1e9)); };
     return JP2_Compress_Set_Resolution(m_codec, whole(m_parameters.YResolution),
                                        whole(m_parameters.XResolution), nullptr, 0, 0);
 }
 
-std::int32_t CCompression::GetSamples(void* samples, std::uint16_t component, std::uint32_t row,
-                                      std::uint32_t column, std::uint32_t count, void* context) {
+std::int32_t CJPXEncodeFilter::CCompression::GetSamples(void* samples, std::uint16_t component,
+                                                        std::uint32_t row, std::uint32_t column,
+                                                        std::uint32_t count, void* context) {
     const auto& self = *static_cast<CCompression*>(context);
-    const unsigned char* from = self.m_image.data() + row * self.m_rowSize;
+    if (row + 1 != self.m_rows) return JP2_Fatal;
+    const unsigned char* from = self.m_row;
     const std::uint32_t bits = self.m_parameters.BitsPerComponent;
     const std::uint64_t step = self.m_parameters.Components;
     if (bits == 8) {
@@ -160,8 +182,8 @@ std::int32_t CCompression::GetSamples(void* samples, std::uint16_t component, st
     return JP2_Success;
 }
 
-std::int32_t CCompression::Write(const std::uint8_t* bytes, std::uint32_t offset, std::uint32_t size,
-                                 void* context) noexcept try {
+std::int32_t CJPXEncodeFilter::CCompression::Write(const std::uint8_t* bytes, std::uint32_t offset,
+                                                   std::uint32_t size, void* context) noexcept try {
     std::vector<unsigned char>& coded = static_cast<CCompression*>(context)->m_coded;
     coded.resize(std::max<std::size_t>(coded.size(), std::size_t{offset} + size));
     std::copy_n(bytes, size, coded.begin() + offset);
@@ -170,8 +192,6 @@ std::int32_t CCompression::Write(const std::uint8_t* bytes, std::uint32_t offset
     return JP2_Failure_Write;
 }
 
-} // namespace
-
 CJPXEncodeFilter::CJPXEncodeFilter(CByteStreamPtr target, CJPXParameters parameters, IErrorContext* context)
     : CRowEncodeFilter(std::move(target), context), m_parameters(std::move(parameters)) {
     if (m_parameters.Height == 0) return;
@@ -179,23 +199,24 @@ CJPXEncodeFilter::CJPXEncodeFilter(CByteStreamPtr target, CJPXParameters paramet
     m_height = m_parameters.Height;
 }
 
+CJPXEncodeFilter::~CJPXEncodeFilter() {
+    Close();
+}
+
 bool CJPXEncodeFilter::EncodeRow(const unsigned char* row) {
-    if (m_image.size() / m_rowSize == m_parameters.Height) return false;
-    if (m_image.empty()) m_image.reserve(std::min(m_rowSize * m_parameters.Height, kMostReserved));
-    m_image.insert(m_image.end(), row, row + m_rowSize);
-    return true;
+    if (!m_compression) m_compression = std::make_unique<CCompression>(m_parameters);
+    return m_compression->Add(row);
 }
 
 bool CJPXEncodeFilter::EndImage() {
-    if (m_image.size() / m_rowSize < m_parameters.Height) return false;
-    CCompression compression(m_parameters, m_image, m_rowSize);
+    if (!m_compression || !m_compression->HasAllRows()) return false;
     const CMemoryWatch memory;
-    if (const std::int32_t result = compression.Run()) {
+    if (const std::int32_t result = m_compression->Finish()) {
         memory.Check();
         ReportError(m_context, std::make_unique<CJPXError>(result));
         return false;
     }
-    const std::vector<unsigned char>& coded = compression.GetCoded();
+    const std::vector<unsigned char>& coded = m_compression->GetCoded();
     return !coded.empty() && m_output->WriteAll(coded.data(), coded.size());
 }
 

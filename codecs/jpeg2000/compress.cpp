@@ -273,7 +273,7 @@ int32_t JP2_Compress_Start(JP2_Compress_Handle** handle, JP2_Alloc_Callback allo
 int32_t JP2_Compress_Set_Property(JP2_Compress_Handle* handle, int32_t id, uintptr_t value, int32_t tile,
                                   int16_t component) try {
     if (!JP2_Is_Valid(handle)) return JP2_Invalid_Handle;
-    if (handle->compressed) return JP2_Success;
+    if (handle->compressed || handle->encoder) return JP2_Success;
     if (component < -1 || component >= static_cast<int64_t>(handle->image.components.size()))
         return JP2_Invalid_Component_Index;
     if (tile < -1 || tile >= static_cast<int64_t>(handle->image.Tile_Count())) return JP2_Invalid_Tile_Index;
@@ -382,6 +382,13 @@ int32_t JP2_Compress_Set_Resolution(JP2_Compress_Handle* handle, uint32_t vertic
     if (kind > 1) return JP2_Invalid_Resolution_Type;
     (kind == 0 ? handle->file.capture : handle->file.display) = stored;
     return JP2_Success;
+}
+
+int32_t JP2_Compress_Rows(JP2_Compress_Handle* handle, uint32_t rows) try {
+    if (!JP2_Is_Valid(handle)) return JP2_Invalid_Handle;
+    return JP2_Encode_Rows(*handle, rows);
+} catch (const std::bad_alloc&) {
+    return JP2_Failure_Malloc;
 }
 
 int32_t JP2_Compress_Image(JP2_Compress_Handle* handle) try {

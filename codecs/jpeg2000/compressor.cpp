@@ -2,6 +2,7 @@
 
 #include "codecs/jpeg2000/channels.h"
 #include "codecs/jpeg2000/distortion.h"
+#include "codecs/jpeg2000/encoder.h"
 
 namespace {
 
@@ -90,6 +91,8 @@ JP2_Compress_Handle::JP2_Compress_Handle(const JP2_Memory& callbacks, uint16_t c
     image.components.resize(components);
     JP2_Distortion_Tables_Init(distortion);
 }
+
+JP2_Compress_Handle::~JP2_Compress_Handle() = default;
 
 int32_t JP2_Compress_Handle::Fit_Grid() {
     const Axis horizontal{

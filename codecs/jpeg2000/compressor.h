@@ -29,10 +29,13 @@ struct JP2_Component_Size {
     uint32_t width = 0, height = 0; // 0: not set yet
 };
 
+class JP2_Encoder;
+
 struct JP2_Compress_Handle {
     static constexpr uint32_t validTag = 12345;
 
     JP2_Compress_Handle(const JP2_Memory& callbacks, uint16_t components);
+    ~JP2_Compress_Handle();
     JP2_Compress_Handle(const JP2_Compress_Handle&) = delete;
     JP2_Compress_Handle& operator=(const JP2_Compress_Handle&) = delete;
 
@@ -64,6 +67,7 @@ struct JP2_Compress_Handle {
     JP2_Input_Callback input = nullptr;
     void* inputContext = nullptr;
     JP2_Write_Sink sink;
+    JP2_Owned<JP2_Encoder> encoder; // from the first rows to the last
 
 private:
     int32_t Define_Channels();

@@ -1,10 +1,8 @@
 #include "codecs/jpeg2000/encoder.h"
 
-#include "codecs/jpeg2000/blockencoder.h"
 #include "codecs/jpeg2000/codestreamwriter.h"
 #include "codecs/jpeg2000/rateallocation.h"
 #include "codecs/jpeg2000/samples.h"
-#include "codecs/jpeg2000/wavelet.h"
 
 #include <bit>
 
@@ -12,50 +10,13 @@ namespace {
 
 constexpr uint32_t maxNarrowBits = 14; // magnitude bits that 16-bit rows can hold
 
-class Encoder {
-public:
-    explicit Encoder(JP2_Compress_Handle& handle)
-        : m_handle(handle), m_image(handle.image), m_memory(&handle.memory), m_first(Make_Tile(0)),
-          m_coder(JP2_New<JP2_Block_Encoder>(m_memory)), m_tileLengths(m_memory),
-          m_samples(m_memory), m_rows{JP2_Vector<uint32_t>(m_memory), JP2_Vector<uint32_t>(m_memory),
-                                      JP2_Vector<uint32_t>(m_memory)} {}
+} // namespace
 
-    int32_t Run() {
-        if (const int32_t result = Write_Headers()) return result;
-        for (uint32_t t = 0; t < m_image.Tile_Count(); ++t)
-            if (const int32_t result = Encode_Tile(t)) return result;
-        return Finish();
-    }
+JP2_Encoder::JP2_Encoder(JP2_Compress_Handle& handle)
+    : m_handle(handle), m_image(handle.image), m_memory(&handle.memory), m_first(Make_Tile(0)),
+      m_coder(JP2_New<JP2_Block_Encoder>(m_memory)), m_tileLengths(m_memory), m_samples(m_memory) {}
 
-private:
-    int32_t Write_Headers();
-    int32_t Plan_Target_Size();
-    int32_t Encode_Tile(uint32_t index);
-    int32_t Pull_Rows(const JP2_Tile& tile, JP2_Vector<JP2_Owned<JP2_Forward_Wavelet>>& wavelets);
-    int32_t Pull_Row(const JP2_Tile& tile, uint32_t component, uint32_t y);
-    static int32_t Announce_Bitplanes(JP2_Tile& tile, const JP2_Packet_Writer& packets);
-    int32_t Write_Tile(const JP2_Tile& tile, JP2_Packet_Writer& packets);
-    std::size_t Header_Length(const JP2_Tile& tile) const;
-    int32_t Finish();
-
-    // The tile with its geometry and quantisation.
-    JP2_Tile Make_Tile(uint32_t index);
-    uint64_t Tile_Target(const JP2_Tile& tile) const;
-
-    JP2_Compress_Handle& m_handle;
-    const JP2_Image& m_image;
-    std::pmr::memory_resource* m_memory;
-    JP2_Tile m_first;
-    JP2_Owned<JP2_Block_Encoder> m_coder;
-    uint64_t m_sharedBytes = 0;   // of the target size, to be divided by area
-    uint32_t m_lengthsOffset = 0; // of the entries of TLM; 0 without it
-    JP2_Vector<uint32_t> m_tileLengths;
-    JP2_Vector<uint32_t> m_samples;
-    // With a colour transform the rows of components 0 to 2 wait for each other, else only the first is used.
-    std::array<JP2_Vector<uint32_t>, 3> m_rows;
-};
-
-JP2_Tile Encoder::Make_Tile(uint32_t index) {
+JP2_Tile JP2_Encoder::Make_Tile(uint32_t index) {
     const JP2_Tile_Settings& settings = m_handle.tileSettings[index];
     JP2_Tile tile(m_memory);
     tile.index = index;
@@ -95,7 +56,7 @@ JP2_Tile Encoder::Make_Tile(uint32_t index) {
     return tile;
 }
 
-int32_t Encoder::Write_Headers() {
+int32_t JP2_Encoder::Write_Headers() {
     if (const int32_t result = JP2_Write_File_Header(m_handle.sink, m_image, m_handle.file)) return result;
     JP2_Vector<uint8_t> header(m_memory);
     JP2_Codestream_Write_Main_Header(header, m_image, m_first);
@@ -109,7 +70,7 @@ int32_t Encoder::Write_Headers() {
 }
 
 // Takes off the target size what is written in any case.
-int32_t Encoder::Plan_Target_Size() {
+int32_t JP2_Encoder::Plan_Target_Size() {
     constexpr uint64_t endMarker = 2;
     uint64_t fixed = m_handle.sink.Extent() + endMarker;
     for (uint32_t t = 0; t < m_image.Tile_Count(); ++t) {
@@ -121,13 +82,13 @@ int32_t Encoder::Plan_Target_Size() {
     return JP2_Success;
 }
 
-std::size_t Encoder::Header_Length(const JP2_Tile& tile) const {
+std::size_t JP2_Encoder::Header_Length(const JP2_Tile& tile) const {
     JP2_Vector<uint8_t> header(m_memory);
     JP2_Codestream_Write_Tile_Header(header, m_first, tile);
     return header.size();
 }
 
-uint64_t Encoder::Tile_Target(const JP2_Tile& tile) const {
+uint64_t JP2_Encoder::Tile_Target(const JP2_Tile& tile) const {
     if (m_handle.rate.mode != 2) return 0;
     const double share = static_cast<double>(tile.bounds.Width()) / (m_image.xsiz - m_image.xosiz) *
                          tile.bounds.Height() / (m_image.ysiz - m_image.yosiz);
@@ -135,21 +96,38 @@ uint64_t Encoder::Tile_Target(const JP2_Tile& tile) const {
            static_cast<uint64_t>(share * static_cast<double>(m_sharedBytes));
 }
 
-int32_t Encoder::Encode_Tile(uint32_t index) {
-    JP2_Tile tile = Make_Tile(index);
-    const bool layered = m_handle.rate.mode == 2 || tile.coding.layers > 1;
-    JP2_Packet_Writer packets(m_memory, tile, layered);
-    {
-        JP2_Vector<JP2_Owned<JP2_Forward_Wavelet>> wavelets(m_memory);
-        for (uint32_t c = 0; c < tile.components.size(); ++c)
-            wavelets.push_back(JP2_New<JP2_Forward_Wavelet>(m_memory, m_memory, tile.components[c],
-                                                            layered ? &m_handle.distortion : nullptr,
-                                                            *m_coder, packets.Blocks_Of(c)));
-        if (const int32_t result = Pull_Rows(tile, wavelets)) return result;
+JP2_Encoder::Current_Tile::Current_Tile(JP2_Encoder& encoder, uint32_t index)
+    : tile(encoder.Make_Tile(index)), nextRow(tile.bounds.y0),
+      layered(encoder.m_handle.rate.mode == 2 || tile.coding.layers > 1),
+      packets(encoder.m_memory, tile, layered), wavelets(encoder.m_memory) {
+    for (uint32_t c = 0; c < tile.components.size(); ++c)
+        wavelets.push_back(JP2_New<JP2_Forward_Wavelet>(
+            encoder.m_memory, encoder.m_memory, tile.components[c],
+            layered ? &encoder.m_handle.distortion : nullptr, *encoder.m_coder, packets.Blocks_Of(c)));
+}
+
+int32_t JP2_Encoder::Encode_Rows(uint32_t rows) {
+    const uint64_t end = uint64_t{m_image.yosiz} + rows;
+    while (m_tileLengths.size() < m_image.Tile_Count()) {
+        if (!m_current)
+            m_current = JP2_New<Current_Tile>(m_memory, *this, static_cast<uint32_t>(m_tileLengths.size()));
+        for (; m_current->nextRow < m_current->tile.bounds.y1; ++m_current->nextRow) {
+            if (m_current->nextRow >= end) return JP2_Success;
+            if (const int32_t result = Pull_Row(*m_current)) return result;
+        }
+        if (const int32_t result = Finish_Tile(*m_current)) return result;
+        m_current.reset();
     }
+    return JP2_Success;
+}
+
+int32_t JP2_Encoder::Finish_Tile(Current_Tile& current) {
+    JP2_Tile& tile = current.tile;
+    JP2_Packet_Writer& packets = current.packets;
+    current.wavelets.clear();
     const std::size_t planned = Header_Length(tile);
     if (const int32_t result = Announce_Bitplanes(tile, packets)) return result;
-    if (layered) {
+    if (current.layered) {
         const std::size_t added = Header_Length(tile) - planned;
         const uint64_t target = Tile_Target(tile);
         JP2_Vector<uint64_t> budgets(m_memory);
@@ -161,7 +139,7 @@ int32_t Encoder::Encode_Tile(uint32_t index) {
 
 // Saturated patterns can exceed the nominal range by more than the guard bits allow, above all behind the
 // reversible colour transform. The tile's own header then announces more of them.
-int32_t Encoder::Announce_Bitplanes(JP2_Tile& tile, const JP2_Packet_Writer& packets) {
+int32_t JP2_Encoder::Announce_Bitplanes(JP2_Tile& tile, const JP2_Packet_Writer& packets) {
     constexpr uint32_t maxGuardBits = 7;
     for (uint32_t c = 0; c < tile.components.size(); ++c) {
         JP2_Tile_Component& component = tile.components[c];
@@ -177,46 +155,45 @@ int32_t Encoder::Announce_Bitplanes(JP2_Tile& tile, const JP2_Packet_Writer& pac
     return JP2_Success;
 }
 
-int32_t Encoder::Pull_Rows(const JP2_Tile& tile, JP2_Vector<JP2_Owned<JP2_Forward_Wavelet>>& wavelets) {
-    const uint32_t transformed = tile.coding.colorTransform ? 3 : 0;
-    for (uint32_t y = tile.bounds.y0; y < tile.bounds.y1; ++y) {
-        for (uint32_t c = 0; c < tile.components.size(); ++c) {
-            if (y % m_image.components[c].yrsiz != 0) continue;
-            if (tile.components[c].bounds.Empty()) continue;
-            if (const int32_t result = Pull_Row(tile, c, y)) return result;
-            if (c >= transformed) {
-                if (const int32_t result = wavelets[c]->Push_Line(m_rows[0].data())) return result;
-            } else if (c == 2) {
-                JP2_Forward_Color_Transform(tile.components[0],
-                                            {m_rows[0].data(), m_rows[1].data(), m_rows[2].data()},
-                                            tile.components[0].bounds.Width());
-                for (std::size_t i = 0; i < transformed; ++i)
-                    if (const int32_t result = wavelets[i]->Push_Line(m_rows[i].data())) return result;
-            }
+int32_t JP2_Encoder::Pull_Row(Current_Tile& current) {
+    const JP2_Tile& tile = current.tile;
+    const uint32_t y = current.nextRow, transformed = tile.coding.colorTransform ? 3 : 0;
+    std::array<void*, 3> colors{}; // which wait for each other
+    for (uint32_t c = 0; c < tile.components.size(); ++c) {
+        if (y % m_image.components[c].yrsiz != 0) continue;
+        if (tile.components[c].bounds.Empty()) continue;
+        void* const row = current.wavelets[c]->Next_Line();
+        if (const int32_t result = Pull_Samples(tile, c, y, row)) return result;
+        if (c >= transformed) {
+            if (const int32_t result = current.wavelets[c]->Line_Written()) return result;
+            continue;
         }
+        colors[c] = row;
+        if (c != 2) continue;
+        JP2_Forward_Color_Transform(tile.components[0], colors, tile.components[0].bounds.Width());
+        for (std::size_t i = 0; i < transformed; ++i)
+            if (const int32_t result = current.wavelets[i]->Line_Written()) return result;
     }
     return JP2_Success;
 }
 
-int32_t Encoder::Pull_Row(const JP2_Tile& tile, uint32_t c, uint32_t y) {
+int32_t JP2_Encoder::Pull_Samples(const JP2_Tile& tile, uint32_t c, uint32_t y, void* row) {
     const JP2_Tile_Component& component = tile.components[c];
     const JP2_Rect image =
         m_image.Component_Area({m_image.xosiz, m_image.yosiz, m_image.xsiz, m_image.ysiz}, c);
     const uint32_t width = component.bounds.Width();
-    JP2_Vector<uint32_t>& row = m_rows[tile.coding.colorTransform && c < 3 ? c : 0];
     if (m_samples.size() < width) m_samples.resize(width);
-    if (row.size() < width) row.resize(width);
     const int32_t result =
         m_handle.input(m_samples.data(), static_cast<uint16_t>(c), y / component.component.yrsiz - image.y0,
                        component.bounds.x0 - image.x0, width, m_handle.inputContext);
     if (result != JP2_Success) return result;
     const bool swapBytes = m_handle.bigEndian != (std::endian::native == std::endian::big);
-    JP2_Convert_Input(component, m_samples.data(), swapBytes, row.data(), width);
+    JP2_Convert_Input(component, m_samples.data(), swapBytes, row, width);
     return JP2_Success;
 }
 
 // The header holds the length of all packets, so these are formed before anything is written.
-int32_t Encoder::Write_Tile(const JP2_Tile& tile, JP2_Packet_Writer& packets) {
+int32_t JP2_Encoder::Write_Tile(const JP2_Tile& tile, JP2_Packet_Writer& packets) {
     JP2_Vector<uint8_t> header(m_memory);
     JP2_Codestream_Write_Tile_Header(header, m_first, tile);
     JP2_Progression_Change order;
@@ -251,7 +228,7 @@ int32_t Encoder::Write_Tile(const JP2_Tile& tile, JP2_Packet_Writer& packets) {
     return JP2_Success;
 }
 
-int32_t Encoder::Finish() {
+int32_t JP2_Encoder::Finish() {
     JP2_Vector<uint8_t> bytes(m_memory);
     JP2_Codestream_Write_EOC(bytes);
     if (const int32_t result = m_handle.sink.Append(bytes)) return result;
@@ -263,13 +240,25 @@ int32_t Encoder::Finish() {
     return m_handle.sink.Flush();
 }
 
-} // namespace
+int32_t JP2_Encode_Rows(JP2_Compress_Handle& handle, uint32_t rows) {
+    if (handle.compressed) return JP2_Success;
+    JP2_Owned<JP2_Encoder> encoder = std::move(handle.encoder); // only success brings it back
+    if (!encoder) {
+        if (handle.sink.Extent() != 0) return JP2_Fatal; // half an image stands there already
+        if (const int32_t result = handle.Check_Parameters()) return result;
+        encoder = JP2_New<JP2_Encoder>(&handle.memory, handle);
+        if (const int32_t result = encoder->Write_Headers()) return result;
+    }
+    if (const int32_t result = encoder->Encode_Rows(rows)) return result;
+    handle.encoder = std::move(encoder);
+    return JP2_Success;
+}
 
 int32_t JP2_Encode_Image(JP2_Compress_Handle& handle) {
     if (handle.compressed) return JP2_Success;
-    if (handle.sink.Extent() != 0) return JP2_Fatal; // half an image stands there already
-    if (const int32_t result = handle.Check_Parameters()) return result;
-    const int32_t result = Encoder(handle).Run();
+    if (const int32_t result = JP2_Encode_Rows(handle, UINT32_MAX)) return result;
+    const JP2_Owned<JP2_Encoder> encoder = std::move(handle.encoder);
+    const int32_t result = encoder->Finish();
     handle.compressed = result == JP2_Success;
     return result;
 }

@@ -28,10 +28,8 @@ public:
         m_bands.emplace_back(memory, lowest, JP2_Synthesis_Scale(component, levels, lowest));
     }
 
-    int32_t Push_Line(const Sample* row, uint32_t width, JP2_Block_Output& output) {
-        std::copy_n(row, width, Next_Row(0));
-        return Row_Written(0, output);
-    }
+    Sample* Next_Row() { return Next_Row(0); }
+    int32_t Row_Written(JP2_Block_Output& output) { return Row_Written(0, output); }
 
 private:
     // Rows of a level are numbered as in its bounds, so that their parity tells low from high.
@@ -160,11 +158,8 @@ AnyTransform MakeTransform(std::pmr::memory_resource* memory, const JP2_Tile_Com
 struct JP2_Forward_Wavelet::State {
     State(std::pmr::memory_resource* memory, const JP2_Tile_Component& component,
           const JP2_T1_Distortion_Tables* distortion, JP2_Block_Encoder& coder, JP2_Codeblock_Sink& sink)
-        : rowsLeft(component.bounds.Empty() ? 0 : component.bounds.Height()), output{component, distortion,
-                                                                                     sink, coder},
-          transform(MakeTransform(memory, component)) {}
+        : output{component, distortion, sink, coder}, transform(MakeTransform(memory, component)) {}
 
-    uint32_t rowsLeft;
     JP2_Block_Output output;
     AnyTransform transform;
 };
@@ -177,14 +172,11 @@ JP2_Forward_Wavelet::JP2_Forward_Wavelet(std::pmr::memory_resource* memory,
 
 JP2_Forward_Wavelet::~JP2_Forward_Wavelet() = default;
 
-int32_t JP2_Forward_Wavelet::Push_Line(const void* row) {
-    if (m_state->rowsLeft == 0) return JP2_Success;
-    --m_state->rowsLeft;
-    JP2_Block_Output& output = m_state->output;
-    return std::visit(
-        [&]<typename Filter>(ForwardTransform<Filter>& transform) {
-            return transform.Push_Line(static_cast<const typename Filter::Sample*>(row),
-                                       output.component.bounds.Width(), output);
-        },
-        m_state->transform);
+void* JP2_Forward_Wavelet::Next_Line() {
+    return std::visit([](auto& transform) -> void* { return transform.Next_Row(); }, m_state->transform);
+}
+
+int32_t JP2_Forward_Wavelet::Line_Written() {
+    return std::visit([this](auto& transform) { return transform.Row_Written(m_state->output); },
+                      m_state->transform);
 }

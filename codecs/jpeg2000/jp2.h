@@ -226,6 +226,9 @@ int32_t JP2_Compress_Set_Lab_Parameters(JP2_Compress_Handle* handle, const JP2_L
  * are unused. */
 int32_t JP2_Compress_Set_Resolution(JP2_Compress_Handle* handle, uint32_t vertical, uint32_t horizontal,
                                     const JP2_Resolution_Values* values, uint32_t unit, uint32_t kind);
+/* For callers that don't have the whole image yet: codes what its first `rows` rows allow. Where no tiles lie
+ * side by side, no row is asked for twice. JP2_Compress_Image does the rest. */
+int32_t JP2_Compress_Rows(JP2_Compress_Handle* handle, uint32_t rows);
 int32_t JP2_Compress_Image(JP2_Compress_Handle* handle);
 int32_t JP2_Compress_End(JP2_Compress_Handle* handle);
 

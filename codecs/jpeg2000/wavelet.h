@@ -20,9 +20,10 @@ public:
                         JP2_Codeblock_Sink& sink);
     ~JP2_Forward_Wavelet();
 
-    // Takes the next row of the tile-component, top to bottom; the row is copied. The last row's push
-    // delivers all that is left. Returns the sink's first failure.
-    int32_t Push_Line(const void* row);
+    // Where to put the next row of the tile-component, top to bottom. Line_Written must follow.
+    void* Next_Line();
+    // The last row delivers all that is left. Returns the sink's first failure.
+    int32_t Line_Written();
 
 private:
     struct State;

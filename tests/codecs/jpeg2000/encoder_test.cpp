@@ -304,6 +304,26 @@ TEST(Jpeg2000Encoder, PassesOnFailures) {
     EXPECT_EQ(output.result, JP2_Failure_Write);
 }
 
+TEST(Jpeg2000Encoder, CodesRowsAsTheyCome) {
+    const std::vector<Plane> planes = Noise(70, 100, 3, 8);
+    const std::vector<std::vector<Encoder::Setting>> cases = {
+        {},
+        {{JP2_PROP_TILE_HEIGHT, 30}, {JP2_PROP_TLM, 1}},
+        {{JP2_PROP_TILE_HEIGHT, 33}, {JP2_PROP_TILE_WIDTH, 40}},
+        {{JP2_PROP_REVERSIBLE, 0}, {JP2_PROP_TARGET_SIZE, 3000}},
+    };
+    for (const std::vector<Encoder::Setting>& settings : cases) {
+        Encoder atOnce(planes, 8), byRows(planes, 8);
+        for (const Encoder::Setting& setting : settings) byRows.Set(setting.id, setting.value);
+        for (const uint32_t rows : {0u, 1u, 2u, 2u, 31u, 64u, 99u, 100u}) {
+            byRows.rowsThere = rows;
+            EXPECT_EQ(JP2_Compress_Rows(byRows.handle, rows), JP2_Success) << rows;
+        }
+        EXPECT_EQ(byRows.Image(), atOnce.Image(settings));
+        EXPECT_EQ(byRows.result, JP2_Success);
+    }
+}
+
 TEST(Jpeg2000Encoder, SurvivesEveryRefusedAllocation) {
     const std::vector<Plane> planes = Noise(40, 20, 3, 8);
     CountingMemory memory;

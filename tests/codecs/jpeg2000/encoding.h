@@ -78,6 +78,7 @@ public:
 
     JP2_Compress_Handle* handle = nullptr;
     int32_t result = 0;
+    uint32_t rowsThere = UINT32_MAX; // others must not be asked for
     Bytes bytes;
     int32_t inputResult = 0, writeResult = 0; // what the callbacks answer
 
@@ -86,7 +87,7 @@ private:
                         void* context) {
         const Encoder& encoder = *static_cast<Encoder*>(context);
         const Plane& plane = encoder.m_planes.at(component);
-        if (row >= plane.height || column + count > plane.width) return -12345;
+        if (row >= std::min(plane.height, encoder.rowsThere) || column + count > plane.width) return -12345;
         const int32_t* from = plane.values.data() + std::size_t{row} * plane.width + column;
         for (uint32_t i = 0; i < count; ++i) {
             if (encoder.m_depth <= 8)

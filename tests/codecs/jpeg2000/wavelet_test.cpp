@@ -41,9 +41,9 @@ void Push(const JP2_Tile_Component& component, const Samples& samples, BlockStor
     JP2_Forward_Wavelet wavelet(std::pmr::new_delete_resource(), component, nullptr, *coder, store);
     const std::size_t width = component.bounds.Width();
     for (std::size_t y = 0; y < component.bounds.Height(); ++y) {
-        const std::vector<T> row(samples.begin() + static_cast<std::ptrdiff_t>(y * width),
-                                 samples.begin() + static_cast<std::ptrdiff_t>((y + 1) * width));
-        ASSERT_EQ(wavelet.Push_Line(row.data()), JP2_Success);
+        T* row = static_cast<T*>(wavelet.Next_Line());
+        for (std::size_t x = 0; x < width; ++x) row[x] = static_cast<T>(samples[y * width + x]);
+        ASSERT_EQ(wavelet.Line_Written(), JP2_Success);
     }
 }
 
