@@ -1,6 +1,7 @@
 #include "base/filters/jpx.h"
 #include "base/memorywatch.h"
 #include "codecs/jpeg2000/jp2.h"
+#include "common/widevectors.h"
 
 #include <algorithm>
 #include <cmath>
@@ -25,6 +26,12 @@ std::uint32_t ToCodec(JPXColorSpace colorSpace) {
     default:
         return JP2_COLOR_GRAY;
     }
+}
+
+// One of three colours. Only a fixed distance makes vector code.
+KALVEX_WIDE_VECTORS
+void TakeThirds(const unsigned char* from, std::size_t count, std::uint8_t* __restrict to) {
+    for (std::size_t i = 0; i < count; ++i) to[i] = from[3 * i];
 }
 
 } // namespace
@@ -165,7 +172,10 @@ std::int32_t CJPXEncodeFilter::CCompression::GetSamples(void* samples, std::uint
     const std::uint64_t step = self.m_parameters.Components;
     if (bits == 8) {
         from += column * step + component;
-        for (std::uint64_t i = 0; i < count; ++i) static_cast<std::uint8_t*>(samples)[i] = from[i * step];
+        if (step == 3)
+            TakeThirds(from, count, static_cast<std::uint8_t*>(samples));
+        else
+            for (std::uint64_t i = 0; i < count; ++i) static_cast<std::uint8_t*>(samples)[i] = from[i * step];
         return JP2_Success;
     }
     const auto fill = [&](auto* to) {

@@ -72,9 +72,13 @@ private:
     // one before it, and the last two leave a finished row each.
     int32_t Advance(std::size_t index, int64_t even, JP2_Block_Output& output) {
         Level& level = m_levels[index];
-        [&]<int... Step>(std::integer_sequence<int, Step...>) {
-            (Lift_Row<Step + 1>(level, even - Step - 1), ...);
-        }
+        // A part of the columns goes through all steps while it is in the fastest cache.
+        constexpr uint32_t columns = 512;
+        for (uint32_t x = 0; x < level.bounds.Width(); x += columns)
+            [&]<int... Step>(std::integer_sequence<int, Step...>) {
+                const uint32_t count = std::min(columns, level.bounds.Width() - x);
+                (Lift_Row<Step + 1>(level, even - Step - 1, x, count), ...);
+            }
         (std::make_integer_sequence<int, Filter::steps>());
         const int64_t high = even - Filter::steps + 1, low = high - 1;
         int32_t result = JP2_Success;
@@ -84,11 +88,11 @@ private:
     }
 
     template <int Step>
-    static void Lift_Row(Level& level, int64_t row) {
+    static void Lift_Row(Level& level, int64_t row, uint32_t x, uint32_t count) {
         if (!level.Has(row)) return;
         const Sample* above = level.Row(level.Has(row - 1) ? row - 1 : row + 1);
         const Sample* below = level.Row(level.Has(row + 1) ? row + 1 : row - 1);
-        JP2_Lift<Filter, Step, false>(level.Row(row), above, below, level.bounds.Width());
+        JP2_Lift<Filter, Step, false>(level.Row(row) + x, above + x, below + x, count);
     }
 
     int32_t Split_Single_Row(std::size_t index, JP2_Block_Output& output) {

@@ -6,6 +6,9 @@
 // of the quantisation steps.
 #pragma once
 
+#include "codecs/jpeg2000/floatrows.h"
+
+#include <concepts>
 #include <cstdint>
 
 // Signed overflow in hostile streams must wrap rather than be undefined.
@@ -52,16 +55,12 @@ struct JP2_Filter_97_Float {
     using Sample = float;
     static constexpr int steps = 4;
 
+    // Of the sum of both neighbours.
     template <int Step>
-    static float Amount(float a, float b) {
-        constexpr float factor = Step == 1   ? -1.5861343f
-                                 : Step == 2 ? -0.052980117f
-                                 : Step == 3 ? 0.8829111f
-                                             : 0.44350687f;
-        return factor * (a + b);
-    }
-    static float Add(float sample, float amount) { return sample + amount; }
-    static float Subtract(float sample, float amount) { return sample - amount; }
+    static constexpr float factor = Step == 1   ? -1.5861343f
+                                    : Step == 2 ? -0.052980117f
+                                    : Step == 3 ? 0.8829111f
+                                                : 0.44350687f;
     static float Double(float sample) { return sample + sample; }
     static float Halve(float sample) { return sample * 0.5f; }
 };
@@ -70,9 +69,14 @@ struct JP2_Filter_97_Float {
 template <typename Filter, int Step, bool Inverse>
 void JP2_Lift(typename Filter::Sample* __restrict samples, const typename Filter::Sample* a,
               const typename Filter::Sample* b, uint32_t count) {
-    for (uint32_t i = 0; i < count; ++i) {
-        const auto amount = Filter::template Amount<Step>(a[i], b[i]);
-        samples[i] = Inverse ? Filter::Subtract(samples[i], amount) : Filter::Add(samples[i], amount);
+    if constexpr (std::same_as<Filter, JP2_Filter_97_Float>) {
+        constexpr float factor = Filter::template factor<Step>;
+        JP2_Lift_Floats(samples, a, b, count, Inverse ? -factor : factor);
+    } else {
+        for (uint32_t i = 0; i < count; ++i) {
+            const auto amount = Filter::template Amount<Step>(a[i], b[i]);
+            samples[i] = Inverse ? Filter::Subtract(samples[i], amount) : Filter::Add(samples[i], amount);
+        }
     }
 }
 

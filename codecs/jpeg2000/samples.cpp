@@ -1,5 +1,7 @@
 #include "codecs/jpeg2000/samples.h"
 
+#include "codecs/jpeg2000/floatrows.h"
+
 #include <bit>
 #include <cmath>
 
@@ -80,15 +82,6 @@ void ForwardFixed(int16_t* __restrict r, int16_t* __restrict g, int16_t* __restr
     }
 }
 
-void ForwardFloat(float* __restrict r, float* __restrict g, float* __restrict b, uint32_t count) {
-    for (uint32_t i = 0; i < count; ++i) {
-        const double red = r[i], green = g[i], blue = b[i];
-        r[i] = static_cast<float>(0.299 * red + 0.587 * green + 0.114 * blue);
-        g[i] = static_cast<float>(0.5 * blue - (0.33126 * green + 0.16875 * red));
-        b[i] = static_cast<float>(0.5 * red - 0.41869 * green - 0.08131 * blue);
-    }
-}
-
 template <typename T>
 void InverseReversible(T* __restrict y0, T* __restrict y1, T* __restrict y2, uint32_t count) {
     for (uint32_t i = 0; i < count; ++i) {
@@ -158,7 +151,7 @@ void JP2_Forward_Color_Transform(const JP2_Tile_Component& component, const std:
     if (component.coding.reversible)
         component.wide ? transform(ForwardReversible<int32_t>) : transform(ForwardReversible<int16_t>);
     else
-        component.wide ? transform(ForwardFloat) : transform(ForwardFixed);
+        component.wide ? transform(JP2_Transform_Float_Colors) : transform(ForwardFixed);
 }
 
 void JP2_Inverse_Color_Transform(const JP2_Tile_Component& component, const std::array<void*, 3>& rows,

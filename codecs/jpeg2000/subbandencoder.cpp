@@ -1,5 +1,7 @@
 #include "codecs/jpeg2000/subbandencoder.h"
 
+#include "codecs/jpeg2000/floatrows.h"
+
 #include <algorithm>
 #include <type_traits>
 
@@ -62,12 +64,7 @@ template <typename T>
 void JP2_Subband_Encoder<T>::Quantise(const T* row, uint32_t count, bool reversible,
                                       uint32_t* coefficients) const {
     if constexpr (std::is_same_v<T, float>) {
-        const double step = m_step;
-        for (uint32_t i = 0; i < count; ++i) {
-            const float index = static_cast<float>(row[i] / step);
-            coefficients[i] =
-                SignMagnitude(static_cast<int32_t>(std::clamp(index, -2147483520.f, 2147483520.f)));
-        }
+        JP2_Quantise_Floats(row, count, m_step, coefficients);
         return;
     }
     if (reversible) {
