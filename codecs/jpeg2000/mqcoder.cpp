@@ -38,6 +38,15 @@ inline CodeRegister ByteOut(uint32_t c, uint8_t*& pending) {
     return {c & 0x7FFFF, 8};
 }
 
+// Columns without a significant sample make long runs of one decision, close to half of all on a scanned
+// page.
+constexpr uint32_t plainColumns = 8;
+
+inline bool Begins_With_Plain_Columns(std::span<const uint8_t> decisions) {
+    static_assert(JP2_MQ_RUN_LENGTH == 0);
+    return decisions.size() >= plainColumns && common::LoadBigEndian<uint64_t>(decisions.data()) == 0;
+}
+
 } // namespace
 
 constexpr std::array<JP2_MQ_State, 94> JP2_MQ_States = BuildStates();
@@ -66,9 +75,23 @@ void JP2_MQ_Encoder::Begin_Codeword() {
 void JP2_MQ_Encoder::Encode(std::span<const uint8_t> decisions) {
     uint32_t a = m_a, c = m_c, ct = m_ct;
     uint8_t* pending = m_pending;
-    // Whether a decision is the probable one, and whether it needs renormalisation, is close to random, so
-    // the common path has no branch on either.
-    for (const uint8_t decision : decisions) {
+    while (!decisions.empty()) {
+        const uint8_t decision = decisions.front();
+        if (decision == 0 && Begins_With_Plain_Columns(decisions)) {
+            // As long as they are probable and need no renormalisation, each takes the same from the
+            // interval.
+            const JP2_MQ_State state = m_contexts[JP2_MQ_RUN_LENGTH];
+            const uint32_t taken = plainColumns * state.Qe();
+            if (state.Mps() == 0 && a >= 0x8000 + taken) {
+                a -= taken;
+                c += taken;
+                decisions = decisions.subspan(plainColumns);
+                continue;
+            }
+        }
+        decisions = decisions.subspan(1);
+        // Whether another decision is the probable one, and whether it needs renormalisation, is close to
+        // random, so the common path has no branch on either.
         JP2_MQ_State& context = m_contexts[decision >> 1];
         const JP2_MQ_State state = context;
         const uint32_t qe = state.Qe();

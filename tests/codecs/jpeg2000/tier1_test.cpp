@@ -79,6 +79,35 @@ TEST_F(Tier1, EveryStyleComesBackExactly) {
     }
 }
 
+// Runs of columns without anything in them are coded several at a time.
+TEST(MQCoder, ListOfDecisionsCodesLikeOneByOne) {
+    std::mt19937 random(1);
+    std::vector<uint8_t> decisions;
+    for (uint32_t longest : {1u, 20u, 500u}) {
+        for (int run = 0; run < 2000; ++run) {
+            decisions.insert(decisions.end(), random() % longest, 2 * JP2_MQ_RUN_LENGTH);
+            decisions.push_back(static_cast<uint8_t>(random() % (2 * JP2_MQ_CONTEXTS)));
+        }
+        // Until a run is what surprises.
+        decisions.insert(decisions.end(), longest, 2 * JP2_MQ_RUN_LENGTH + 1);
+        decisions.insert(decisions.end(), 100, 2 * JP2_MQ_RUN_LENGTH);
+    }
+    const auto encode = [&](std::size_t atOnce) {
+        std::vector<uint8_t> output(2 * decisions.size() + 8);
+        JP2_MQ_Encoder coder;
+        coder.Init(output.data() + 1);
+        for (std::size_t i = 0; i < decisions.size(); i += atOnce)
+            coder.Encode(std::span(decisions).subspan(i, std::min(atOnce, decisions.size() - i)));
+        coder.Flush();
+        output.resize(coder.Stored() + 1);
+        return output;
+    };
+    const std::vector<uint8_t> oneByOne = encode(1);
+    EXPECT_GT(oneByOne.size(), 500u);
+    EXPECT_EQ(encode(decisions.size()), oneByOne);
+    EXPECT_EQ(encode(1001), oneByOne);
+}
+
 TEST_F(Tier1, EmptyBlockTakesNoBytes) {
     const JP2_Coded_Block block = Encode(std::vector<uint32_t>(64), {8, 8}, 0);
     EXPECT_EQ(block.bitplanes, 0u);
