@@ -72,6 +72,7 @@ std::int32_t JB2_Generic_Render_Region(JB2_Segment& segment, JB2_Operator op, JB
     if (const std::int32_t result = segment.Get_Rest(header.Length(), data); result != JB2_SUCCESS) {
         return host.message.Fail(result, "Unable to read generic region segment data!");
     }
+    work.Earn(data.size());
     // A length that was searched for covers the row count, which is no code.
     if (segment.rowCount && data.size() >= 4) data.resize(data.size() - 4);
 

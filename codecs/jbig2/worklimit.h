@@ -11,8 +11,8 @@ namespace jbig2 {
 
 class JB2_Work_Limit {
 public:
-    // Generous for real pages: their regions draw each pixel a few times.
-    explicit JB2_Work_Limit(std::uint64_t pagePixels) : m_left((std::uint64_t{1} << 24) + 32 * pagePixels) {}
+    // Generous for real pages: their regions draw each pixel once or twice.
+    explicit JB2_Work_Limit(std::uint64_t pagePixels) : m_left((std::uint64_t{1} << 24) + 8 * pagePixels) {}
 
     // Data that are really there allow for more; symbols rarely take less than one byte for 100 pixels.
     void Earn(std::uint64_t dataBytes) { m_left += dataBytes << 10; }

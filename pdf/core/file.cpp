@@ -279,8 +279,7 @@ bool CFile::HasValidStream() const {
     return GetStream().IsValid();
 }
 std::uint64_t CFile::GetLength() const {
-    const BSE::CByteStreamPtr stream = GetStream();
-    return stream.IsValid() ? static_cast<std::uint64_t>(std::max<std::int64_t>(stream->GetLength(), 0)) : 0;
+    return m_parts->source ? m_parts->source->GetLength() : 0;
 }
 std::u16string CFile::GetName() const {
     const BSE::CByteStreamPtr stream = GetStream();

@@ -46,7 +46,6 @@ struct CFileParts {
     CRecentValues recentValues; // objects take themselves off when the table goes
     CSharedValues sharedValues;
     JBIG2Globals jbig2Globals;
-    std::uint64_t jbig2Work = 0; // see CreateJBIG2DecodeFilter
     CXRefTable table;
     CCopyMap copies;
     CFileReader reader;

@@ -188,14 +188,22 @@ void DescribeColors(const CColorSpaceInfo& colorSpace, BSE::CJPXParameters& jpx)
 
 // The pixels that symbols may take which nobody sees: those beyond what the images' own sizes explain.
 // A few bytes can ask for millions, and thousands of images for the same ones.
-std::uint64_t GetMostHiddenWork(const CFile& file) {
-    constexpr std::uint64_t least = 1 << 28;
+std::uint64_t GetMostHiddenWork(const CStreamSource& source) {
+    constexpr std::uint64_t least = 1 << 27;
     constexpr std::uint64_t perByte = 1 << 9;
-    return least + perByte * file.GetLength();
+    return least + perByte * source.GetLength();
+}
+
+// The file that the image's data are in, also for a copy that belongs to none: who changes images works on
+// such copies.
+std::shared_ptr<CStreamSource> GetSource(const CObjectPtr& holder) {
+    const CIndirectPtr object = holder.GetIndirect();
+    const CObjectPtr stream = object ? object->GetStreamObject() : CObjectPtr();
+    return stream ? static_cast<const CStreamDataObject&>(*stream.Get()).GetSource() : nullptr;
 }
 
 std::uint64_t GetHiddenWork(const BSE::CJBIG2Parameters& jbig2) {
-    constexpr std::uint64_t perPixel = 32;
+    constexpr std::uint64_t perPixel = 4;
     const std::uint64_t seen = perPixel * jbig2.Width * jbig2.Height;
     return jbig2.Work - std::min(jbig2.Work, seen);
 }
@@ -224,9 +232,8 @@ BSE::CByteStreamPtr CreateDCTDecodeFilter(BSE::CByteStreamPtr source, const CObj
 BSE::CByteStreamPtr CreateJBIG2DecodeFilter(BSE::CByteStreamPtr source, const CObjectPtr& holder,
                                             const CObjectPtr& parameters) {
     const CObjectPtr globals = parameters["JBIG2Globals"];
-    // An image that is about to be written may not belong to a file yet.
-    CFile* file = globals.GetFile() ? globals.GetFile() : holder.GetFile();
-    if (file && file->GetParts().jbig2Work > GetMostHiddenWork(*file)) return {};
+    const std::shared_ptr<CStreamSource> file = GetSource(holder);
+    if (file && file->jbig2Work > GetMostHiddenWork(*file)) return {};
     BSE::CJBIG2Parameters jbig2;
     if (globals.IsStream() && HasImageFilter(globals)) {
         ReportGlobals(GetContext(holder));
@@ -238,7 +245,7 @@ BSE::CByteStreamPtr CreateJBIG2DecodeFilter(BSE::CByteStreamPtr source, const CO
     }
     const auto filter =
         BSE::MakeObject<BSE::CJBIG2DecodeFilter>(std::move(source), &jbig2, GetContext(holder));
-    if (file) file->GetParts().jbig2Work += GetHiddenWork(jbig2);
+    if (file) file->jbig2Work += GetHiddenWork(jbig2);
     return filter;
 }
 

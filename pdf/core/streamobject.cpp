@@ -79,6 +79,10 @@ StreamKind GetStreamKind(const CObjectPtr& dictionary) {
                                          : StreamKind::Ordinary;
 }
 
+std::uint64_t CStreamSource::GetLength() const {
+    return input.IsValid() ? static_cast<std::uint64_t>(std::max<std::int64_t>(input->GetLength(), 0)) : 0;
+}
+
 CEmbeddedStreamObject::CEmbeddedStreamObject(std::shared_ptr<CStreamSource> source, CObjectId object,
                                              StreamKind kind, std::int64_t offset, std::int64_t length)
     : m_source(std::move(source)), m_offset(std::max<std::int64_t>(offset, 0)),

@@ -16,6 +16,10 @@ struct CStreamSource {
     std::shared_ptr<CSecurityHandler> handler;
     // For a file being written: what the bytes may still be held back in.
     BSE::CObjectPtr<BSE::CBufferedOutputStream> output;
+    std::uint64_t jbig2Work = 0; // see CreateJBIG2DecodeFilter
+
+    // As it is now, 0 without an input.
+    [[nodiscard]] std::uint64_t GetLength() const;
 };
 
 class CStreamDataObject : public CObject {
@@ -29,6 +33,8 @@ public:
                                                                  const CObjectPtr& /*holder*/) {
         return nullptr;
     }
+    // Null for bytes that aren't in a file.
+    [[nodiscard]] virtual std::shared_ptr<CStreamSource> GetSource() const { return nullptr; }
 
 protected:
     CStreamDataObject() : CObject(ObjectType::Stream) {}
@@ -52,6 +58,7 @@ public:
     CEmbeddedStreamObject(std::shared_ptr<CStreamSource> source, CObjectId object, StreamKind kind,
                           std::int64_t offset, std::int64_t length);
     [[nodiscard]] BSE::CByteStreamPtr GetStream() override;
+    [[nodiscard]] std::shared_ptr<CStreamSource> GetSource() const override { return m_source; }
 
 private:
     std::shared_ptr<CStreamSource> m_source;

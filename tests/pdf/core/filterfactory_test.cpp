@@ -250,9 +250,17 @@ TEST(FilterFactory, BoundsWhatJbig2ImagesCostBesideTheirPixels) {
     EXPECT_TRUE(file.GetObject(4).GetDecodedStream().IsValid());
 
     int decoded = 0;
-    while (decoded < 100 && file.GetObject(6).GetDecodedStream().IsValid()) ++decoded;
+    // Whoever changes images decodes copies that belong to no file.
+    const auto decodeCopy = [&] {
+        const CIndirectPtr copy(new CIndirectObject({}, nullptr, true));
+        copy->SetValueObject(file.GetObject(6).GetDirect());
+        copy->SetStreamObject(file.GetObject(6).GetIndirect()->GetStreamObject());
+        return copy->GetDecodedStream().IsValid();
+    };
+    while (decoded < 100 && decodeCopy()) ++decoded;
     EXPECT_GT(decoded, 5);
     EXPECT_LT(decoded, 50);
+    EXPECT_FALSE(file.GetObject(6).GetDecodedStream().IsValid());
 }
 
 TEST(ColorSpaces, TellTheirComponents) {
