@@ -3,6 +3,7 @@
 #include "base/streams/memory.h"
 #include "base/trace.h"
 #include "mrc/analysis/internalengine.h"
+#include "mrc/analysis/photographs.h"
 #include "mrc/analysis/raster.h"
 #include "mrc/comparison.h"
 #include "mrc/layers.h"
@@ -310,15 +311,13 @@ std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::COCRIm
 // The layers, or the page in one piece where that takes hardly more, for it looks better. Layers that cost
 // letters or colours must be worth it: they take less than half. Nothing when the page had better stay as it
 // is, where it takes as many bytes as the limit says.
-std::optional<CImageLayers> ChooseSmaller(CImageLayers layers, bool isSpoilt, std::uint64_t limit,
-                                          TIFF::COCRImage& page, CLayerCoder& coder,
+std::optional<CImageLayers> ChooseSmaller(CImageLayers layers, CPieceCoder::Content content, bool isSpoilt,
+                                          std::uint64_t limit, TIFF::COCRImage& page, CLayerCoder& coder,
                                           const COptions& options) {
     constexpr std::uint64_t pixels = 80; // for each byte of layers that surely are the better choice
     const std::uint64_t size = layers.GetSize();
     if (size * pixels < std::uint64_t{page.width} * page.height) return layers;
     const CPieceCoder pieceCoder(page, coder, options);
-    using enum CPieceCoder::Content;
-    const auto content = layers.GetPicturesSize() * 2 > size ? TextAndPhotographs : Drawings;
     const std::uint64_t whole = pieceCoder.Estimate(page, content);
     const bool isWorthwhile = IsWorthwhile(whole, limit);
     const std::uint64_t most = isSpoilt && pieceCoder.HasJPEG2000() ? size * 2 : size * 5 / 4;
@@ -391,8 +390,13 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     if (!engine.SetPage(fine) || !engine.Recognize()) return Fail("Picture recognization failed.");
     if (options.mrcRecognizePictures && !isFine) engine.AddPictures(FindPicturesOfDoubled(*page));
     const std::vector<TIFF::CRegion>& pictures = engine.GetResult().pictures;
-    if (TIFF::IsMostlyPicture(pictures, fine))
+    // Enlarged drawings have edges as soft as photographs, and need as much quality.
+    const auto isPhotograph = [&] { return TIFF::AreContinuousTones(fine, pictures); };
+    using enum CPieceCoder::Content;
+    if (TIFF::IsMostlyPicture(pictures, fine)) {
+        if (!isPhotograph()) return CPieceCoder(*page, coder, options).Code(*page, Drawings);
         return isFine ? CodePhotograph(*page, limit, coder, options) : CodePicture(*page, coder, options);
+    }
     TIFF::CPageLayers split = TIFF::SplitPage(fine, {*engine.GetMask(), pictures}, geometry);
     std::optional<CImageLayers> layers = CodeColors(split, coder, options);
     if (!layers) return std::nullopt;
@@ -401,11 +405,12 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
         options.mrcRecognizePictures ? TIFF::FindDamage(fine, split) : std::vector<TIFF::CRegion>();
     engine.AddPictures(damage);
     if (TIFF::IsMostlyPicture(pictures, fine))
-        return CPieceCoder(*page, coder, options).Code(*page, CPieceCoder::Content::Drawings);
+        return CPieceCoder(*page, coder, options).Code(*page, Drawings);
     layers = AddMaskAndPictures(std::move(*layers), *engine.GetMask(), *page, pictures, coder, options);
     if (!layers) return std::nullopt;
     const bool isSpoilt = !damage.empty() || codings.resolutionX < kSharpResolution;
-    return ChooseSmaller(std::move(*layers), isSpoilt, limit, *page, coder, options);
+    const bool hasPhotographs = layers->GetPicturesSize() * 2 > layers->GetSize() && isPhotograph();
+    return ChooseSmaller(std::move(*layers), hasPhotographs, isSpoilt, limit, *page, coder, options);
 }
 
 } // namespace PDF

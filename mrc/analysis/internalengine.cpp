@@ -2,6 +2,7 @@
 
 #include "base/trace.h"
 #include "mrc/analysis/blankpage.h"
+#include "mrc/analysis/halftones.h"
 #include "mrc/analysis/photographs.h"
 #include "mrc/analysis/pictureregions.h"
 #include "mrc/analysis/solidregions.h"
@@ -80,6 +81,7 @@ bool CInternalEngine::Recognize() {
         AddPictures(select(FindPictureRegions(*page, solid)));
         // These have texture; the rest of a photograph would fall apart in the layers.
         AddPictures(solid);
+        AddPictures(FindHalftones(*page, blocks));
     }
     if (m_makesNoMask) return true;
     CompleteThresholds(blocks, *page);

@@ -73,6 +73,12 @@ public:
         addRuns(static_cast<std::size_t>(m_width), m_height - 1 - y);
         return tones;
     }
+    [[nodiscard]] std::size_t GetCount() const { return m_variances.size(); }
+    [[nodiscard]] std::size_t CountEdges() const {
+        constexpr int leastVariance = 200;
+        return static_cast<std::size_t>(
+            std::ranges::count_if(m_variances, [](int variance) { return variance >= leastVariance; }));
+    }
     // As smooth photographs do. The outermost cells may have the edges of the region itself.
     [[nodiscard]] bool VaryWithoutEdges() const {
         double count = 0, edges = 0, sum = 0, squares = 0;
@@ -230,6 +236,18 @@ std::vector<CRegion> SelectPhotographs(const COCRImage& page, std::span<const CR
         photographs.insert(photographs.end(), found.begin(), found.end());
     }
     return photographs;
+}
+
+// Lines, letters and dots of ink fill a third of the cells of drawings, and most where dots are printed, but
+// hardly a tenth of photographs.
+bool AreContinuousTones(const COCRImage& page, std::span<const CRegion> pictures) {
+    std::size_t count = 0, edges = 0;
+    for (const CRegion& picture : pictures) {
+        const CCells cells(page, picture);
+        count += cells.GetCount();
+        edges += cells.CountEdges();
+    }
+    return edges * 7 < count * 2;
 }
 
 } // namespace TIFF

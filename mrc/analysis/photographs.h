@@ -13,4 +13,8 @@ namespace TIFF {
 // regions it returns those that are photographs, and of drawings the parts where photographs lie.
 [[nodiscard]] std::vector<CRegion> SelectPhotographs(const COCRImage& page, std::span<const CRegion> regions);
 
+// Whether these pictures show continuous tones for the most part, which coding mustn't coarsen: neither maps
+// and other drawings, shaded ones included, nor photographs that are printed in dots.
+[[nodiscard]] bool AreContinuousTones(const COCRImage& page, std::span<const CRegion> pictures);
+
 } // namespace TIFF

@@ -2,6 +2,7 @@
 #include "imaging/tiff/document.h"
 #include "mrc/analysis/blockstatistics.h"
 #include "mrc/analysis/internalengine.h"
+#include "mrc/analysis/photographs.h"
 #include "mrc/analysis/pictureregions.h"
 #include "mrc/analysis/processor.h"
 #include "mrc/analysis/resultxml.h"
@@ -227,6 +228,57 @@ TEST(Analysis, FindsPhotographsInTablesOfManyTones) {
         ASSERT_EQ(engine.GetResult().pictures.size(), 1u) << bits;
         EXPECT_GT(engine.GetResult().pictures[0].GetWidth(), 700);
     }
+}
+
+// Black dots on paper, at 45 degrees, whose size tells the tone.
+double DrawDots(int x, int y, double distance, double tone) {
+    const double step = 2 * std::acos(-1) / distance / std::sqrt(2);
+    const double height = std::cos((x + y) * step) + std::cos((x - y) * step);
+    return std::clamp(128 + 250 * (tone - 0.5) - 60 * height, 30.0, 235.0);
+}
+
+// Beside text.
+TEST(Analysis, FindsPhotographsOfPrintedDotsAsAWhole) {
+    const auto getTone = [](int x, int y) { return 0.5 + 0.3 * std::sin(x / 60.0) * std::cos(y / 80.0); };
+    for (const double distance : {4.0, 5.3, 7.0, 10.0})
+        for (const std::uint32_t bits : {24u, 8u}) {
+            SCOPED_TRACE(testing::Message() << distance << " pixels, " << bits << " bits");
+            const auto shade = [&](int x, int y) {
+                if (x >= 300 && x < 700 && y >= 100 && y < 500)
+                    return DrawDots(x, y, distance, getTone(x, y));
+                return x < 260 && IsStroke(x, y) ? 30.0 : 235.0;
+            };
+            const COCRImage page = DrawPage(800, 600, bits, 0.9, shade);
+            CInternalEngine engine;
+            ASSERT_TRUE(FindPictures(engine, page));
+            ASSERT_EQ(engine.GetResult().pictures.size(), 1u);
+            const CRegion& photo = engine.GetResult().pictures[0];
+            EXPECT_NEAR(photo.left, 300, 20);
+            EXPECT_NEAR(photo.top, 100, 20);
+            EXPECT_NEAR(photo.right, 700, 20);
+            EXPECT_NEAR(photo.bottom, 500, 20);
+        }
+}
+
+TEST(Analysis, TellsContinuousTonesFromDrawingsAndPrintedDots) {
+    const auto getTone = [](int x, int y) { return 0.5 + 0.4 * std::sin(x / 30.0) * std::cos(y / 40.0); };
+    const struct {
+        const char* name;
+        CShade shade;
+        bool isContinuous;
+    } cases[] = {
+        {"a photograph", [&](int x, int y) { return 250 * getTone(x, y) + (x % 50 < 3 ? 60 : 0); }, true},
+        {"a map with shaded hills",
+         [&](int x, int y) { return std::fmod(20 * getTone(x, y), 1) < 0.2 ? 90 : 200 + 50 * getTone(x, y); },
+         false},
+        {"dots", [&](int x, int y) { return DrawDots(x, y, 7, getTone(x, y)); }, false},
+    };
+    for (const auto& [name, shade, isContinuous] : cases)
+        for (const std::uint32_t bits : {24u, 8u}) {
+            const CRegion region{10, 10, 390, 290};
+            EXPECT_EQ(AreContinuousTones(DrawPage(400, 300, bits, 0.9, shade), {&region, 1}), isContinuous)
+                << name;
+        }
 }
 
 // Too small to be found by anything but its texture.
