@@ -12,8 +12,9 @@ namespace TIFF {
 namespace {
 
 constexpr int kLeastBlocks = 12;      // on each side of a photograph
-constexpr int kLeastContrast = 24;    // between paper and what isn't
+constexpr int kLeastContrast = 18;    // between paper and what isn't
 constexpr double kDarkestPaper = .7;  // of the lightest, where a page is shaded
+constexpr int kLeastStep = 10;        // where a photograph ends, from one block to the next
 constexpr double kLeastDeviation = 4; // of the brightness of blocks; plain areas have less
 
 // A tenth of the values are lighter.
@@ -71,6 +72,30 @@ struct CArea {
     }
 };
 
+// The shadow of a hand or of a crumpled page begins gently, a photograph with a step on most sides.
+bool HasEdges(const CRegion& box, const CByteImage& solid, const CByteImage& lightest) {
+    int borders = 0, edges = 0;
+    const auto enter = [&](int x, int y, int stepX, int stepY) { // a row or a column, all of which have some
+        while (!solid.At(x, y)) {
+            x += stepX;
+            y += stepY;
+        }
+        const int outerX = x - stepX, outerY = y - stepY;
+        if (outerX < 0 || outerY < 0 || outerX == solid.GetWidth() || outerY == solid.GetHeight()) return;
+        ++borders;
+        edges += lightest.At(x, y) + kLeastStep <= lightest.At(outerX, outerY);
+    };
+    for (int y = box.top; y < box.bottom; ++y) {
+        enter(box.left, y, 1, 0);
+        enter(box.right - 1, y, -1, 0);
+    }
+    for (int x = box.left; x < box.right; ++x) {
+        enter(x, box.top, 0, 1);
+        enter(x, box.bottom - 1, 0, -1);
+    }
+    return edges * 2 >= borders;
+}
+
 // Clears the blocks that it takes.
 CArea TakeArea(CByteImage& solid, const CByteImage& lightest, int x, int y) {
     CArea area;
@@ -97,13 +122,14 @@ CArea TakeArea(CByteImage& solid, const CByteImage& lightest, int x, int y) {
 } // namespace
 
 std::vector<CRegion> FindSolidRegions(const COCRImage& page, const CPageBlocks& blocks) {
-    CByteImage solid = MarkSolidBlocks(blocks.lightest);
+    const CByteImage solid = MarkSolidBlocks(blocks.lightest);
+    CByteImage left = solid;
     std::vector<CRegion> regions;
     for (int y = 0; y < solid.GetHeight(); ++y)
         for (int x = 0; x < solid.GetWidth(); ++x) {
-            if (!solid.At(x, y)) continue;
-            const CArea area = TakeArea(solid, blocks.lightest, x, y);
-            if (!area.IsPhotograph()) continue;
+            if (!left.At(x, y)) continue;
+            const CArea area = TakeArea(left, blocks.lightest, x, y);
+            if (!area.IsPhotograph() || !HasEdges(area.box, solid, blocks.lightest)) continue;
             // The blocks around it have its edge and some paper.
             regions.push_back({std::max(area.box.left - 1, 0) * kBlockSize,
                                std::max(area.box.top - 1, 0) * kBlockSize,

@@ -169,20 +169,36 @@ TEST(Analysis, FindsPhotographsToThePixel) {
     }
 }
 
-// Beside a panel that is just as dark.
+// Beside a panel that is just as dark. The second one shows snow.
 TEST(Analysis, FindsSmoothPhotographsOfLittleContrast) {
+    for (const auto& [paper, photo] : {std::pair(210.0, 140.0), {248.0, 221.0}}) {
+        const auto shade = [&](int x, int y) {
+            if (y < 100 || y >= 400) return paper;
+            if (x >= 100 && x < 350) return photo + 9 * std::sin(x / 40.0) * std::cos(y / 50.0);
+            return x >= 450 && x < 700 ? photo : paper;
+        };
+        for (const std::uint32_t bits : {24u, 8u}) {
+            const COCRImage page = DrawPage(800, 500, bits, 1, shade);
+            CInternalEngine engine;
+            ASSERT_TRUE(FindPictures(engine, page));
+            ASSERT_EQ(engine.GetResult().pictures.size(), 1u) << photo << ' ' << bits;
+            EXPECT_NEAR(engine.GetResult().pictures[0].left, 100, 20);
+            EXPECT_NEAR(engine.GetResult().pictures[0].right, 350, 20);
+        }
+    }
+}
+
+// Somebody's head was before the lamp.
+TEST(Analysis, TakesNoShadowForAPhotograph) {
     const auto shade = [](int x, int y) {
-        if (y < 100 || y >= 400) return 210.0;
-        if (x >= 100 && x < 350) return 140 + 9 * std::sin(x / 40.0) * std::cos(y / 50.0);
-        return x >= 450 && x < 700 ? 140.0 : 210.0;
+        const double distance = std::hypot(x - 450, y - 380) / 160;
+        return (IsStroke(x, y) ? 40 : 240) * (1 - 0.25 * std::exp(-distance * distance));
     };
     for (const std::uint32_t bits : {24u, 8u}) {
-        const COCRImage page = DrawPage(800, 500, bits, 1, shade);
+        const COCRImage page = DrawPage(900, 800, bits, 0.9, shade);
         CInternalEngine engine;
         ASSERT_TRUE(FindPictures(engine, page));
-        ASSERT_EQ(engine.GetResult().pictures.size(), 1u) << bits;
-        EXPECT_NEAR(engine.GetResult().pictures[0].left, 100, 20);
-        EXPECT_NEAR(engine.GetResult().pictures[0].right, 350, 20);
+        EXPECT_TRUE(engine.GetResult().pictures.empty()) << bits;
     }
 }
 
