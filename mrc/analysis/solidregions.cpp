@@ -72,8 +72,11 @@ struct CArea {
     }
 };
 
-// The shadow of a hand or of a crumpled page begins gently, a photograph with a step on most sides.
-bool HasEdges(const CRegion& box, const CByteImage& solid, const CByteImage& lightest) {
+// The shadow of a hand or of a crumpled page covers a part of it and begins gently, a photograph with a step
+// on most sides.
+bool IsShadow(const CRegion& box, const CByteImage& solid, const CByteImage& lightest) {
+    if (box.GetWidth() * 4 > solid.GetWidth() * 3 && box.GetHeight() * 4 > solid.GetHeight() * 3)
+        return false;
     int borders = 0, edges = 0;
     const auto enter = [&](int x, int y, int stepX, int stepY) { // a row or a column, all of which have some
         while (!solid.At(x, y)) {
@@ -93,7 +96,7 @@ bool HasEdges(const CRegion& box, const CByteImage& solid, const CByteImage& lig
         enter(x, box.top, 0, 1);
         enter(x, box.bottom - 1, 0, -1);
     }
-    return edges * 2 >= borders;
+    return edges * 2 < borders;
 }
 
 // Clears the blocks that it takes.
@@ -129,7 +132,7 @@ std::vector<CRegion> FindSolidRegions(const COCRImage& page, const CPageBlocks& 
         for (int x = 0; x < solid.GetWidth(); ++x) {
             if (!left.At(x, y)) continue;
             const CArea area = TakeArea(left, blocks.lightest, x, y);
-            if (!area.IsPhotograph() || !HasEdges(area.box, solid, blocks.lightest)) continue;
+            if (!area.IsPhotograph() || IsShadow(area.box, solid, blocks.lightest)) continue;
             // The blocks around it have its edge and some paper.
             regions.push_back({std::max(area.box.left - 1, 0) * kBlockSize,
                                std::max(area.box.top - 1, 0) * kBlockSize,

@@ -202,6 +202,18 @@ TEST(Analysis, TakesNoShadowForAPhotograph) {
     }
 }
 
+// Its own light parts begin gently, too.
+TEST(Analysis, FindsPhotographsThatFillThePage) {
+    const auto shade = [](int x, int y) {
+        return 130 + 115 * std::pow(std::sin(x / 90.0) * std::cos(y / 110.0), 4);
+    };
+    CInternalEngine engine;
+    const COCRImage page = DrawPage(600, 500, 24, 0.9, shade);
+    ASSERT_TRUE(FindPictures(engine, page));
+    ASSERT_EQ(engine.GetResult().pictures.size(), 1u);
+    EXPECT_GT(engine.GetResult().pictures[0].GetWidth(), 500);
+}
+
 // A house in the evening sun: its wall gets lighter by one level in ten pixels.
 TEST(Analysis, FindsLargePhotographsOfGentleTones) {
     const auto shade = [](int x, int y) {
