@@ -410,7 +410,8 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     if (!layers) return std::nullopt;
     const bool isSpoilt = !damage.empty() || codings.resolutionX < kSharpResolution;
     const bool hasPhotographs = layers->GetPicturesSize() * 2 > layers->GetSize() && isPhotograph();
-    return ChooseSmaller(std::move(*layers), hasPhotographs, isSpoilt, limit, *page, coder, options);
+    return ChooseSmaller(std::move(*layers), hasPhotographs ? TextAndPhotographs : Drawings, isSpoilt, limit,
+                         *page, coder, options);
 }
 
 } // namespace PDF
