@@ -20,6 +20,9 @@ constexpr std::uint32_t kReach = 4; // pixels, hardly more than a stroke
 // more cells couldn't be added up.
 constexpr std::uint32_t kPaperReach = 8, kLeastPaperCells = 2, kMostPaperCells = 5;
 
+constexpr std::size_t kFieldSize = 8; // cells each way, as much as a short word
+constexpr double kMostPaling = 0.1;   // of the contrast, lest thin letters fade
+
 std::int32_t ChooseThreshold(const COCRImage& page) {
     const auto [darkest, brightest] = FindRange(page);
     std::array<unsigned char, 3> middle{};
@@ -174,12 +177,12 @@ private:
 using CBits = std::vector<unsigned char>;
 
 // Finds the pixels of one kind, light or dark, that have only their kind around them. Beyond the edges of the
-// page everything is of that kind.
+// page there is paper: strokes that end there are blurred as well.
 class CCoreFinder {
 public:
     CCoreFinder(const COCRImage& mask, bool isLight, std::size_t reach)
-        : m_mask(mask), m_inversion(isLight ? 0 : 0xFF), m_reach(reach), m_row(mask.GetRowSize() + 2, 0xFF),
-          m_cores(mask.GetRowSize()) {}
+        : m_mask(mask), m_inversion(isLight ? 0 : 0xFF), m_beyond(isLight ? 0xFF : 0), m_reach(reach),
+          m_row(mask.GetRowSize() + 2, m_beyond), m_cores(mask.GetRowSize()) {}
 
     // The result is valid until the next call.
     const CBits& Find(std::size_t y) {
@@ -187,7 +190,8 @@ public:
         const unsigned char padding = 0xFF >> ((m_mask.width - 1) % 8 + 1), inversion = m_inversion;
         unsigned char* const bits = &m_row[1]; // with a byte on each side
         unsigned char* const cores = m_cores.data();
-        std::fill_n(cores, size, 0xFF);
+        const bool isOnEdge = y < m_reach || y + m_reach >= m_mask.height;
+        std::fill_n(cores, size, isOnEdge ? m_beyond : 0xFF);
         for (std::size_t i = std::max(y, m_reach) - m_reach;
              i < std::min<std::size_t>(y + m_reach + 1, m_mask.height); ++i) {
             const unsigned char* const row = m_mask.GetRow(i);
@@ -195,7 +199,7 @@ public:
         }
         for (std::size_t i = 0; i < m_reach; ++i) {
             std::copy_n(cores, size, bits);
-            bits[size - 1] |= padding;
+            bits[size - 1] = static_cast<unsigned char>((bits[size - 1] & ~padding) | (m_beyond & padding));
             for (std::size_t x = 0; x < size; ++x) {
                 const unsigned before = bits[x - 1], byte = bits[x], after = bits[x + 1];
                 cores[x] =
@@ -208,7 +212,7 @@ public:
 
 private:
     const COCRImage& m_mask;
-    unsigned char m_inversion;
+    unsigned char m_inversion, m_beyond;
     std::size_t m_reach;
     CBits m_row, m_cores;
 };
@@ -239,17 +243,36 @@ private:
     std::uint32_t m_next = 0;
 };
 
-// Adds up pixels column by column, eight at a time.
+constexpr std::uint32_t kMostRows = 255; // whose sums and counts fit
+
+// Counts pixels column by column, eight at a time.
+class CColumnCounts {
+public:
+    explicit CColumnCounts(std::size_t bytes) : m_counts(bytes) {}
+
+    void Clear() { std::ranges::fill(m_counts, 0); }
+    // Those whose bits are set in a byte of a mask.
+    void Add(std::size_t byte, unsigned bits) {
+        m_counts[byte] += std::bit_cast<std::uint64_t>(kWideBits<1>[bits]) & 0x0101010101010101;
+    }
+    [[nodiscard]] std::int64_t Get(std::uint32_t left, std::uint32_t right) const {
+        const auto* const counts = reinterpret_cast<const unsigned char*>(m_counts.data());
+        return std::accumulate(counts + left, counts + right, std::int64_t{0});
+    }
+
+private:
+    std::vector<std::uint64_t> m_counts; // a byte for each column
+};
+
+// Adds up pixels in the same way.
 template <std::size_t samples>
 class CColumnSums {
 public:
-    static constexpr std::uint32_t kMostRows = 255; // whose sums and counts fit
-
     explicit CColumnSums(std::size_t bytes) : m_colors(bytes * 8 * samples), m_counts(bytes) {}
 
     void Clear() {
         std::ranges::fill(m_colors, 0);
-        std::ranges::fill(m_counts, 0);
+        m_counts.Clear();
     }
     // Of the eight pixels that a byte of a mask stands for, those whose bits are set.
     void Add(std::size_t byte, unsigned bits, const unsigned char* __restrict pixels) {
@@ -257,22 +280,91 @@ public:
         const unsigned char* __restrict const wideBits = kWideBits<samples>[bits].data();
         for (std::size_t i = 0; i < 8 * samples; ++i)
             colors[i] = static_cast<std::uint16_t>(colors[i] + (pixels[i] & wideBits[i]));
-        m_counts[byte] += std::bit_cast<std::uint64_t>(kWideBits<1>[bits]) & 0x0101010101010101;
+        m_counts.Add(byte, bits);
     }
     [[nodiscard]] CSum Get(std::uint32_t left, std::uint32_t right) const {
         const std::uint16_t* const columns = m_colors.data();
-        const auto* const counts = reinterpret_cast<const unsigned char*>(m_counts.data());
-        CSum sum;
-        for (std::size_t x = left; x < right; ++x) {
+        CSum sum{{}, m_counts.Get(left, right)};
+        for (std::size_t x = left; x < right; ++x)
             for (std::size_t i = 0; i < samples; ++i) sum.colors[i] += columns[x * samples + i];
-            sum.count += counts[x];
-        }
         return sum;
     }
 
 private:
     std::vector<std::uint16_t> m_colors;
-    std::vector<std::uint64_t> m_counts; // a byte for each column
+    CColumnCounts m_counts;
+};
+
+// Scanners blur strokes. Drawn in the colour of their cores and as wide as the mask has them, they would be
+// heavier than on the page.
+template <std::size_t samples>
+class CStrokeWeights {
+public:
+    CStrokeWeights(std::size_t width, std::size_t height)
+        : m_width(width), m_columns(width / kFieldSize + 3), m_fields(m_columns * (height / kFieldSize + 3)),
+          m_cells(width * height) {}
+
+    // All pixels in and around the strokes of a cell, and how many of them the mask makes dark.
+    void Set(std::size_t cell, const CSum& strokes, std::int64_t dark) {
+        const auto& colors = strokes.colors;
+        m_cells[cell] = {static_cast<float>(std::accumulate(colors.begin(), colors.end(), std::int64_t{0})),
+                         static_cast<float>(strokes.count), static_cast<float>(dark)};
+    }
+
+    // Makes ink so much paler that text is as dark as on the page when seen from afar.
+    void Balance(std::vector<unsigned char>& foreground, const std::vector<unsigned char>& background) && {
+        for (std::size_t cell = 0; cell < m_cells.size(); ++cell) {
+            const auto& [brightness, pixels, dark] = m_cells[cell];
+            if (pixels == 0) continue;
+            const unsigned char* const paper = &background[cell * samples];
+            const unsigned char* const ink = &foreground[cell * samples];
+            const int light = std::accumulate(paper, paper + samples, 0);
+            const int contrast = light - std::accumulate(ink, ink + samples, 0);
+            if (contrast <= 0) continue;
+            m_fields[GetField(cell)] += {pixels * light - brightness, dark * contrast};
+        }
+        const std::vector<double> palings = ComputePalings();
+        for (std::size_t cell = 0; cell < m_cells.size(); ++cell) {
+            const double paling = palings[GetField(cell)];
+            for (std::size_t i = cell * samples; i < (cell + 1) * samples; ++i)
+                foreground[i] =
+                    static_cast<unsigned char>(foreground[i] + paling * (background[i] - foreground[i]));
+        }
+    }
+
+private:
+    struct CCell {
+        float brightness, pixels, dark;
+    };
+    struct CWeight {
+        double seen = 0, drawn = 0;
+
+        CWeight& operator+=(const CWeight& other) {
+            seen += other.seen;
+            drawn += other.drawn;
+            return *this;
+        }
+    };
+
+    // There are empty ones all around.
+    [[nodiscard]] std::size_t GetField(std::size_t cell) const {
+        return (cell / m_width / kFieldSize + 1) * m_columns + cell % m_width / kFieldSize + 1;
+    }
+    // By each field and those around it, so that the colour hardly changes from one to the next.
+    [[nodiscard]] std::vector<double> ComputePalings() const {
+        std::vector<double> palings(m_fields.size());
+        for (std::size_t i = m_columns + 1; i + m_columns + 1 < m_fields.size(); ++i) {
+            CWeight sum;
+            for (const std::size_t row : {i - m_columns, i, i + m_columns})
+                for (std::size_t field = row - 1; field <= row + 1; ++field) sum += m_fields[field];
+            if (sum.drawn > 0) palings[i] = std::clamp(1 - sum.seen / sum.drawn, 0.0, kMostPaling);
+        }
+        return palings;
+    }
+
+    std::size_t m_width, m_columns;
+    std::vector<CWeight> m_fields;
+    std::vector<CCell> m_cells;
 };
 
 // What the cells of a page consist of.
@@ -282,22 +374,23 @@ public:
     CCellReader(const COCRImage& page, const COCRImage& mask, const SGeometry& geometry)
         : m_page(page), m_isLight(mask), m_geometry(geometry), m_inkFinder(mask, false, 1),
           m_paperFinder(mask, true, 2), m_ink(mask.GetRowSize()), m_paper(mask.GetRowSize()),
+          m_strokes(mask.GetRowSize()), m_dark(mask.GetRowSize()),
           m_lastPixels(mask.GetRowSize() * 8 * samples) {
         for (std::uint32_t x = 0; x <= geometry.width; ++x) m_columns.push_back(geometry.GetColumn(x));
     }
 
     // Sets the cells of a row.
-    void Read(std::uint32_t row, CCellColors<samples>& foreground, CCellColors<samples>& background) {
+    void Read(std::uint32_t row, CCellColors<samples>& foreground, CCellColors<samples>& background,
+              CStrokeWeights<samples>& weights) {
         const std::size_t size = m_isLight.GetRowSize();
         CBitColumns ink(size), dark(size), light(size);
-        m_ink.Clear();
-        m_paper.Clear();
+        ClearSums();
         m_above.clear();
         const std::uint32_t top = GetTop(row), bottom = GetTop(row + 1);
         for (std::uint32_t y = top; y < bottom; ++y) {
-            if (y > top && (y - top) % CColumnSums<samples>::kMostRows == 0) MakeRoom();
+            if (y > top && (y - top) % kMostRows == 0) MakeRoom();
             const CBits& inkBits = m_inkFinder.Find(y);
-            AddRow(GetPixels(y), inkBits, m_paperFinder.Find(y));
+            AddRow(GetPixels(y), inkBits, m_paperFinder.Find(y), m_isLight.GetRow(y));
             ink.Add(inkBits.data(), 0);
             dark.Add(m_isLight.GetRow(y), 0xFF);
             light.Add(m_isLight.GetRow(y), 0);
@@ -306,18 +399,17 @@ public:
         for (std::size_t i = 0, cell = std::size_t{row} * m_geometry.width; i < m_geometry.width;
              ++i, ++cell) {
             const std::uint32_t left = m_columns[i], right = m_columns[i + 1];
-            CSum paper = m_paper.Get(left, right);
-            if (isTall) paper += m_above[i].paper;
-            if (paper.count > 0)
-                background.Set(cell, paper);
+            CCell sums = GetSums(left, right);
+            if (isTall) sums += m_above[i];
+            weights.Set(cell, sums.strokes, sums.dark);
+            if (sums.paper.count > 0)
+                background.Set(cell, sums.paper);
             else if (light.HasAny(left, right))
                 background.SetEdge(cell);
 
-            if (ink.HasAny(left, right)) {
-                CSum sum = m_ink.Get(left, right);
-                if (isTall) sum += m_above[i].ink;
-                foreground.Set(cell, sum);
-            } else if (dark.HasAny(left, right))
+            if (ink.HasAny(left, right))
+                foreground.Set(cell, sums.ink);
+            else if (dark.HasAny(left, right))
                 foreground.SetEdge(cell);
         }
     }
@@ -362,23 +454,44 @@ public:
 
 private:
     struct CCell {
-        CSum ink, paper;
+        CSum ink, paper, strokes;
+        std::int64_t dark = 0;
+
+        CCell& operator+=(const CCell& other) {
+            ink += other.ink;
+            paper += other.paper;
+            strokes += other.strokes;
+            dark += other.dark;
+            return *this;
+        }
     };
+
+    [[nodiscard]] CCell GetSums(std::uint32_t left, std::uint32_t right) const {
+        return {m_ink.Get(left, right), m_paper.Get(left, right), m_strokes.Get(left, right),
+                m_dark.Get(left, right)};
+    }
+    void ClearSums() {
+        m_ink.Clear();
+        m_paper.Clear();
+        m_strokes.Clear();
+        m_dark.Clear();
+    }
 
     // Cells may have more rows than can be added up at once.
     void MakeRoom() {
         m_above.resize(m_geometry.width);
-        for (std::size_t i = 0; i < m_above.size(); ++i) {
-            m_above[i].ink += m_ink.Get(m_columns[i], m_columns[i + 1]);
-            m_above[i].paper += m_paper.Get(m_columns[i], m_columns[i + 1]);
-        }
-        m_ink.Clear();
-        m_paper.Clear();
+        for (std::size_t i = 0; i < m_above.size(); ++i)
+            m_above[i] += GetSums(m_columns[i], m_columns[i + 1]);
+        ClearSums();
     }
 
-    void AddRow(const unsigned char* pixels, const CBits& ink, const CBits& paper) {
+    void AddRow(const unsigned char* pixels, const CBits& ink, const CBits& paper,
+                const unsigned char* light) {
         for (std::size_t i = 0; i < paper.size(); ++i, pixels += 8 * samples) {
             m_paper.Add(i, paper[i], pixels); // hardly ever none
+            if (paper[i] == 0xFF) continue;
+            m_strokes.Add(i, paper[i] ^ 0xFF, pixels);
+            m_dark.Add(i, light[i] ^ 0xFF);
             if (ink[i] != 0) m_ink.Add(i, ink[i], pixels);
         }
     }
@@ -403,7 +516,8 @@ private:
     const SGeometry& m_geometry;
     std::vector<std::uint32_t> m_columns; // where the cells begin
     CCoreFinder m_inkFinder, m_paperFinder;
-    CColumnSums<samples> m_ink, m_paper;
+    CColumnSums<samples> m_ink, m_paper, m_strokes; // these are all that isn't surely paper
+    CColumnCounts m_dark;
     std::vector<CCell> m_above; // what had to make room
     std::vector<unsigned char> m_lastPixels;
 };
@@ -413,7 +527,9 @@ CColorLayers Split(const COCRImage& page, const COCRImage& mask, const SGeometry
     CCellColors<samples> foreground(geometry.width, geometry.height),
         background(geometry.width, geometry.height);
     CCellReader<samples> reader(page, mask, geometry);
-    for (std::uint32_t row = 0; row < geometry.height; ++row) reader.Read(row, foreground, background);
+    CStrokeWeights<samples> weights(geometry.width, geometry.height);
+    for (std::uint32_t row = 0; row < geometry.height; ++row)
+        reader.Read(row, foreground, background, weights);
 
     const std::uint32_t reach = std::max(kReach * 16 / geometry.sixteenths, 1u);
     foreground.SpreadCores(reach);
@@ -431,6 +547,7 @@ CColorLayers Split(const COCRImage& page, const COCRImage& mask, const SGeometry
     }
     layers.foreground.pixels = std::move(foreground).Complete(page, &CColorRange::darkest);
     layers.background.pixels = std::move(background).Complete(page, &CColorRange::brightest);
+    std::move(weights).Balance(layers.foreground.pixels, layers.background.pixels);
     return layers;
 }
 

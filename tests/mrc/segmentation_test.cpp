@@ -7,6 +7,19 @@
 
 using namespace TIFF;
 
+namespace {
+
+CResampleFilter::SGeometry MakeGeometry(const COCRImage& page, double scale) {
+    CImageFormat format;
+    format.width = page.width;
+    format.height = page.height;
+    format.bitsPerSample = 8;
+    format.samplesPerPixel = static_cast<std::uint16_t>(page.bitsPerPixel / 8);
+    return {format, scale};
+}
+
+} // namespace
+
 // On a page that is all paper nothing is left out, so that its background is the page made smaller.
 TEST(Segmentation, CellsOfAnySizeAreTheMeanOfTheirPixels) {
     struct CCase {
@@ -19,12 +32,7 @@ TEST(Segmentation, CellsOfAnySizeAreTheMeanOfTheirPixels) {
             COCRImage page(test.width, test.height, 8 * samples), paper(test.width, test.height, 1);
             for (std::size_t i = 0; i < page.pixels.size(); ++i)
                 page.pixels[i] = static_cast<unsigned char>(255 - i * i % 23);
-            CImageFormat format;
-            format.width = test.width;
-            format.height = test.height;
-            format.bitsPerSample = 8;
-            format.samplesPerPixel = static_cast<std::uint16_t>(samples);
-            const CResampleFilter::SGeometry geometry(format, test.scale);
+            const CResampleFilter::SGeometry geometry = MakeGeometry(page, test.scale);
 
             CResampleFilter filter(BSE::MakeObject<BSE::CMemoryStream>(page.pixels), geometry);
             std::vector<unsigned char> expected(std::size_t{geometry.width} * geometry.height * samples);
@@ -42,12 +50,25 @@ TEST(Segmentation, PaperBetweenSmallLettersIsAsLightAsAroundThem) {
             const bool isText = y >= 24 && y < 33 && x >= 20 && x < 100;
             page.GetRow(y)[x] = isText ? strokes[x % strokes.size()] : 240;
         }
-    CImageFormat format;
-    format.width = page.width;
-    format.height = page.height;
-    format.bitsPerSample = 8;
-    format.samplesPerPixel = 1;
     const COCRImage background =
-        SplitColors(page, Binarize(page, 100), CResampleFilter::SGeometry(format, 200.0 / 70)).background;
+        SplitColors(page, Binarize(page, 100), MakeGeometry(page, 200.0 / 70)).background;
     EXPECT_GE(*std::ranges::min_element(background.pixels), 235);
+}
+
+// In the colour of its core, a blurred stroke would be heavier than it was.
+TEST(Segmentation, BlurredTextIsAsDarkAsOnThePage) {
+    constexpr std::array<unsigned char, 8> stroke{240, 240, 200, 90, 30, 90, 200, 240};
+    COCRImage page(400, 400, 8);
+    double seen = 0, drawn = 0;
+    for (std::size_t i = 0; i < page.pixels.size(); ++i)
+        seen += page.pixels[i] = stroke[i % page.width % stroke.size()];
+    const COCRImage mask = Binarize(page, 150);
+    const auto [foreground, background] = SplitColors(page, mask, MakeGeometry(page, 4));
+    for (std::uint32_t y = 0; y < page.height; ++y)
+        for (std::uint32_t x = 0; x < page.width; ++x) {
+            const bool isLight = (mask.GetRow(y)[x / 8] >> (7 - x % 8) & 1) != 0;
+            drawn += (isLight ? background : foreground).GetRow(y / 4)[x / 4];
+        }
+    const auto pixels = static_cast<double>(page.pixels.size());
+    EXPECT_NEAR(drawn / pixels, seen / pixels, 1);
 }
