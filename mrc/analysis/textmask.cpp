@@ -4,9 +4,11 @@
 #include "mrc/analysis/blockstatistics.h"
 #include "mrc/analysis/grayband.h"
 #include "mrc/analysis/grounds.h"
+#include "mrc/analysis/luma.h"
 #include "pdf/color/colorimetry.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 namespace TIFF {
@@ -14,6 +16,7 @@ namespace {
 
 constexpr int kFillPasses = 5;
 constexpr int kSmoothingRadius = 4;
+constexpr int kBlur = 3; // pixels
 
 // Half way between the darkest and the lightest value of each channel.
 std::uint8_t ComputeGlobalThreshold(const COCRImage& page) {
@@ -67,9 +70,28 @@ void Smooth(CByteImage& map) {
                 static_cast<std::uint8_t>(sums[static_cast<std::size_t>(y) * map.GetWidth() + x] / 255);
 }
 
-// Faint letters between black ones have a threshold of their own, half way from what is darkest around them
-// to the paper.
-void RaiseForFaintText(CPageBlocks& blocks, const CByteImage& measured) {
+// The darkest pixel in a block or so near that blur would carry its ink there.
+int FindDarkestNear(const COCRImage& page, int x, int y) {
+    constexpr std::size_t size = kBlockSize + 2 * kBlur;
+    const std::size_t left = std::max(x * kBlockSize, kBlur) - kBlur;
+    const std::size_t top = std::max(y * kBlockSize, kBlur) - kBlur;
+    const std::size_t width = std::min<std::size_t>(size, page.width - left);
+    std::array<std::uint8_t, size> row;
+    std::uint8_t darkest = 255;
+    for (std::size_t i = top; i < std::min<std::size_t>(top + size, page.height); ++i) {
+        const unsigned char* const from = page.GetRow(i) + left * (page.bitsPerPixel / 8);
+        if (page.bitsPerPixel == 24)
+            ComputeLuma(from, width, row.data());
+        else
+            std::copy_n(from, width, row.data());
+        for (std::size_t k = 0; k < width; ++k) darkest = row[k] < darkest ? row[k] : darkest;
+    }
+    return darkest;
+}
+
+// Faint letters and rules between black ones have a threshold of their own, half way from what is darkest
+// around them to the paper.
+void RaiseForFaintText(CPageBlocks& blocks, const CByteImage& measured, const COCRImage& page) {
     for (int y = 0; y < measured.GetHeight(); ++y)
         for (int x = 0; x < measured.GetWidth(); ++x) {
             if (measured.At(x, y) == 0) continue;
@@ -79,6 +101,9 @@ void RaiseForFaintText(CPageBlocks& blocks, const CByteImage& measured) {
                     darkest = std::min<int>(darkest, blocks.darkest.At(nextX, nextY));
                     lightest = std::max<int>(lightest, blocks.lightest.At(nextX, nextY));
                 }
+            // Edges of black letters are faint, too.
+            if (blocks.darkest.At(x, y) - darkest > (lightest - darkest) / 4)
+                darkest = FindDarkestNear(page, x, y);
             std::uint8_t& threshold = blocks.thresholds.At(x, y);
             threshold = std::max(threshold, static_cast<std::uint8_t>((darkest + lightest) / 2));
         }
@@ -101,7 +126,7 @@ void CompleteThresholds(CPageBlocks& blocks, const COCRImage& page) {
     if (std::ranges::find(map.GetBytes(), 0) != map.GetBytes().end())
         std::ranges::replace(map.GetBytes(), 0, ComputeGlobalThreshold(page));
     Smooth(map);
-    RaiseForFaintText(blocks, measured);
+    RaiseForFaintText(blocks, measured, page);
     SeparateTextFromGrounds(blocks, measured);
 }
 

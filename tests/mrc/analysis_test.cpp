@@ -81,6 +81,22 @@ TEST(Analysis, MaskHoldsFaintTextBetweenBlackLines) {
     EXPECT_LT(lost, 800 * 640 / 1000);
 }
 
+// On a page that lies a little askew.
+TEST(Analysis, MaskHoldsFaintRulesBesideBlackText) {
+    const auto isRule = [](int x, int y) { return (y + x / 100) % 60 / 2 == 26; };
+    const auto shade = [&](int x, int y) { return isRule(x, y) ? 195.0 : IsStroke(x, y) ? 25.0 : 245.0; };
+    CInternalEngine engine;
+    const COCRImage page = DrawPage(800, 640, 24, 1, shade);
+    ASSERT_TRUE(engine.SetPage(page) && engine.Recognize());
+    int lost = 0, pixels = 0;
+    for (int y = 0; y < 640; ++y)
+        for (int x = 0; x < 800; ++x) {
+            pixels += isRule(x, y);
+            lost += isRule(x, y) && GetBit(*engine.GetMask(), x, y);
+        }
+    EXPECT_LT(lost, pixels / 50);
+}
+
 // Bars, tinted rows of a table, and bars with white text, between black lines on paper. Some are framed.
 TEST(Analysis, MaskHoldsTextOnDarkGrounds) {
     struct CCase {
