@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cstdlib>
 #include <numeric>
 #include <utility>
 
@@ -522,6 +523,30 @@ private:
     std::vector<unsigned char> m_lastPixels;
 };
 
+// Noise makes ink waver from cell to cell, which nobody sees but costs a lot to code. Each cell comes nearer
+// to those around it, other inks aside.
+void EvenOut(COCRImage& layer) {
+    constexpr int sameInk = 40;
+    if (layer.width < 3) return;
+    const std::size_t samples = layer.bitsPerPixel / 8, size = layer.GetRowSize();
+    const std::vector<unsigned char> old = layer.pixels;
+    std::vector<std::int16_t> differences(size - 2 * samples);
+    for (std::size_t y = 1; y + 1 < layer.height; ++y) {
+        const unsigned char* const middle = &old[y * size + samples];
+        std::ranges::fill(differences, 0);
+        for (const unsigned char* const row : {middle - size, middle, middle + size})
+            for (const unsigned char* const neighbour : {row - samples, row, row + samples})
+                for (std::size_t i = 0; i < differences.size(); ++i) {
+                    const int difference = neighbour[i] - middle[i];
+                    const bool isSame = std::abs(difference) <= sameInk;
+                    differences[i] = static_cast<std::int16_t>(differences[i] + (isSame ? difference : 0));
+                }
+        unsigned char* const to = layer.GetRow(y) + samples;
+        for (std::size_t i = 0; i < differences.size(); ++i)
+            to[i] = static_cast<unsigned char>(middle[i] + differences[i] / 9);
+    }
+}
+
 template <std::size_t samples>
 CColorLayers Split(const COCRImage& page, const COCRImage& mask, const SGeometry& geometry) {
     CCellColors<samples> foreground(geometry.width, geometry.height),
@@ -547,6 +572,7 @@ CColorLayers Split(const COCRImage& page, const COCRImage& mask, const SGeometry
     }
     layers.foreground.pixels = std::move(foreground).Complete(page, &CColorRange::darkest);
     layers.background.pixels = std::move(background).Complete(page, &CColorRange::brightest);
+    EvenOut(layers.foreground);
     std::move(weights).Balance(layers.foreground.pixels, layers.background.pixels);
     return layers;
 }

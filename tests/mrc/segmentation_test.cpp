@@ -72,3 +72,15 @@ TEST(Segmentation, BlurredTextIsAsDarkAsOnThePage) {
     const auto pixels = static_cast<double>(page.pixels.size());
     EXPECT_NEAR(drawn / pixels, seen / pixels, 1);
 }
+
+// Noise would cost more than all that can be seen of the ink.
+TEST(Segmentation, InkIsEvenInSpiteOfNoise) {
+    COCRImage page(400, 400, 24);
+    for (std::uint32_t y = 0; y < page.height; ++y)
+        for (std::size_t i = 0; i < page.GetRowSize(); ++i)
+            page.GetRow(y)[i] =
+                static_cast<unsigned char>(i < 900 ? 60 + (i / 12 * 7 + y / 4 * 5) % 3 * 15 : 250);
+    const COCRImage ink = SplitColors(page, Binarize(page, 150), MakeGeometry(page, 4)).foreground;
+    for (std::uint32_t y = 1; y < 99; ++y)
+        for (std::size_t i = 3; i < 200; ++i) ASSERT_NEAR(ink.GetRow(y)[i], 75, 5) << i << ' ' << y;
+}
