@@ -302,40 +302,48 @@ template <std::size_t samples>
 class CStrokeWeights {
 public:
     CStrokeWeights(std::size_t width, std::size_t height)
-        : m_width(width), m_columns(width / kFieldSize + 3), m_fields(m_columns * (height / kFieldSize + 3)),
-          m_cells(width * height) {}
+        : m_width(width), m_height(height), m_columns(width / kFieldSize + 3),
+          m_fields(m_columns * (height / kFieldSize + 3)) {}
 
     // All pixels in and around the strokes of a cell, and how many of them the mask makes dark.
-    void Set(std::size_t cell, const CSum& strokes, std::int64_t dark) {
+    void Add(std::size_t column, std::size_t row, const CSum& strokes, std::int64_t dark) {
         const auto& colors = strokes.colors;
-        m_cells[cell] = {static_cast<float>(std::accumulate(colors.begin(), colors.end(), std::int64_t{0})),
-                         static_cast<float>(strokes.count), static_cast<float>(dark)};
+        m_cells.push_back(
+            {static_cast<std::uint32_t>(column), static_cast<std::uint32_t>(row),
+             static_cast<double>(std::accumulate(colors.begin(), colors.end(), std::int64_t{0})),
+             static_cast<double>(strokes.count), static_cast<double>(dark)});
     }
 
     // Makes ink so much paler that text is as dark as on the page when seen from afar.
     void Balance(std::vector<unsigned char>& foreground, const std::vector<unsigned char>& background) && {
-        for (std::size_t cell = 0; cell < m_cells.size(); ++cell) {
-            const auto& [brightness, pixels, dark] = m_cells[cell];
-            if (pixels == 0) continue;
-            const unsigned char* const paper = &background[cell * samples];
-            const unsigned char* const ink = &foreground[cell * samples];
+        for (const auto& [column, row, brightness, pixels, dark] : m_cells) {
+            const std::size_t start = (row * m_width + column) * samples;
+            const unsigned char *const paper = &background[start], *const ink = &foreground[start];
             const int light = std::accumulate(paper, paper + samples, 0);
             const int contrast = light - std::accumulate(ink, ink + samples, 0);
-            if (contrast <= 0) continue;
-            m_fields[GetField(cell)] += {pixels * light - brightness, dark * contrast};
+            if (contrast > 0)
+                m_fields[GetField(column, row)] += {pixels * light - brightness, dark * contrast};
         }
-        const std::vector<double> palings = ComputePalings();
-        for (std::size_t cell = 0; cell < m_cells.size(); ++cell) {
-            const double paling = palings[GetField(cell)];
-            for (std::size_t i = cell * samples; i < (cell + 1) * samples; ++i)
-                foreground[i] =
-                    static_cast<unsigned char>(foreground[i] + paling * (background[i] - foreground[i]));
-        }
+        for (std::size_t row = 0; row < m_height; row += kFieldSize)
+            for (std::size_t column = 0; column < m_width; column += kFieldSize) {
+                const int paling = ComputePaling(GetField(column, row));
+                if (paling == 0) continue;
+                const std::size_t size = std::min(kFieldSize, m_width - column) * samples;
+                for (std::size_t y = row; y < std::min(row + kFieldSize, m_height); ++y) {
+                    const std::size_t start = (y * m_width + column) * samples;
+                    for (std::size_t i = start; i < start + size; ++i)
+                        foreground[i] = static_cast<unsigned char>(
+                            foreground[i] + paling * (background[i] - foreground[i]) / kWhole);
+                }
+            }
     }
 
 private:
+    static constexpr int kWhole = 1024; // palings are parts of it
+
     struct CCell {
-        float brightness, pixels, dark;
+        std::uint32_t column, row;
+        double brightness, pixels, dark;
     };
     struct CWeight {
         double seen = 0, drawn = 0;
@@ -348,22 +356,19 @@ private:
     };
 
     // There are empty ones all around.
-    [[nodiscard]] std::size_t GetField(std::size_t cell) const {
-        return (cell / m_width / kFieldSize + 1) * m_columns + cell % m_width / kFieldSize + 1;
+    [[nodiscard]] std::size_t GetField(std::size_t column, std::size_t row) const {
+        return (row / kFieldSize + 1) * m_columns + column / kFieldSize + 1;
     }
-    // By each field and those around it, so that the colour hardly changes from one to the next.
-    [[nodiscard]] std::vector<double> ComputePalings() const {
-        std::vector<double> palings(m_fields.size());
-        for (std::size_t i = m_columns + 1; i + m_columns + 1 < m_fields.size(); ++i) {
-            CWeight sum;
-            for (const std::size_t row : {i - m_columns, i, i + m_columns})
-                for (std::size_t field = row - 1; field <= row + 1; ++field) sum += m_fields[field];
-            if (sum.drawn > 0) palings[i] = std::clamp(1 - sum.seen / sum.drawn, 0.0, kMostPaling);
-        }
-        return palings;
+    // By the field and those around it, so that the colour hardly changes from one to the next.
+    [[nodiscard]] int ComputePaling(std::size_t field) const {
+        CWeight sum;
+        for (const std::size_t middle : {field - m_columns, field, field + m_columns})
+            for (std::size_t i = middle - 1; i <= middle + 1; ++i) sum += m_fields[i];
+        if (sum.drawn <= 0) return 0;
+        return static_cast<int>(kWhole * std::clamp(1 - sum.seen / sum.drawn, 0.0, kMostPaling));
     }
 
-    std::size_t m_width, m_columns;
+    std::size_t m_width, m_height, m_columns;
     std::vector<CWeight> m_fields;
     std::vector<CCell> m_cells;
 };
@@ -384,15 +389,17 @@ public:
     void Read(std::uint32_t row, CCellColors<samples>& foreground, CCellColors<samples>& background,
               CStrokeWeights<samples>& weights) {
         const std::size_t size = m_isLight.GetRowSize();
-        CBitColumns ink(size), dark(size), light(size);
+        CBitColumns ink(size), dark(size), light(size), strokes(size);
         ClearSums();
         m_above.clear();
         const std::uint32_t top = GetTop(row), bottom = GetTop(row + 1);
         for (std::uint32_t y = top; y < bottom; ++y) {
             if (y > top && (y - top) % kMostRows == 0) MakeRoom();
             const CBits& inkBits = m_inkFinder.Find(y);
-            AddRow(GetPixels(y), inkBits, m_paperFinder.Find(y), m_isLight.GetRow(y));
+            const CBits& paperBits = m_paperFinder.Find(y);
+            AddRow(GetPixels(y), inkBits, paperBits, m_isLight.GetRow(y));
             ink.Add(inkBits.data(), 0);
+            strokes.Add(paperBits.data(), 0xFF);
             dark.Add(m_isLight.GetRow(y), 0xFF);
             light.Add(m_isLight.GetRow(y), 0);
         }
@@ -400,9 +407,10 @@ public:
         for (std::size_t i = 0, cell = std::size_t{row} * m_geometry.width; i < m_geometry.width;
              ++i, ++cell) {
             const std::uint32_t left = m_columns[i], right = m_columns[i + 1];
-            CCell sums = GetSums(left, right);
+            const bool hasStrokes = strokes.HasAny(left, right);
+            CCell sums = hasStrokes ? GetSums(left, right) : CCell{.paper = m_paper.Get(left, right)};
             if (isTall) sums += m_above[i];
-            weights.Set(cell, sums.strokes, sums.dark);
+            if (hasStrokes) weights.Add(i, row, sums.strokes, sums.dark);
             if (sums.paper.count > 0)
                 background.Set(cell, sums.paper);
             else if (light.HasAny(left, right))
@@ -455,7 +463,7 @@ public:
 
 private:
     struct CCell {
-        CSum ink, paper, strokes;
+        CSum ink = {}, paper = {}, strokes = {};
         std::int64_t dark = 0;
 
         CCell& operator+=(const CCell& other) {
