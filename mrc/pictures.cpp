@@ -12,6 +12,7 @@ namespace {
 
 constexpr double kMostOfPage = 0.85;
 constexpr std::int32_t kBorder = 4;          // pixels around a picture whose mean is taken
+constexpr std::size_t kThickStroke = 8;      // pixels
 using CColor = std::array<unsigned char, 3>; // gray pages use the first
 
 // How far the colours around a picture reach in from each side.
@@ -27,6 +28,17 @@ struct CMargins {
         high = size - low;
     }
 };
+
+// What goes on behind a picture is paper, not the letters that its edge cuts: each pixel becomes as light as
+// any that is no farther from it than letters are thick.
+void RemoveStrokes(std::vector<unsigned char>& pixels, std::size_t samples) {
+    const std::vector<unsigned char> old = pixels;
+    for (std::size_t step = samples; step <= std::min(kThickStroke * samples, old.size()); step += samples)
+        for (std::size_t i = step; i < old.size(); ++i) {
+            pixels[i] = std::max(pixels[i], old[i - step]);
+            pixels[i - step] = std::max(pixels[i - step], old[i]);
+        }
+}
 
 class CFiller {
 public:
@@ -90,6 +102,7 @@ private:
             for (std::int32_t y = from; y < to; ++y) sum += GetPixel(m_picture.left, y)[i];
             means[i] = static_cast<unsigned char>(sum / (to - from));
         }
+        RemoveStrokes(means, m_samples);
         for (std::int32_t i = 0; i < margin; ++i) {
             // Corners are split along their diagonal.
             const std::int32_t left = std::min(i, m_columns.low);
@@ -103,13 +116,20 @@ private:
     void FillColumns(std::int32_t from, std::int32_t to, std::int32_t first, std::int32_t step,
                      std::int32_t margin) {
         if (from == to || margin == 0) return;
+        std::vector<unsigned char> means;
+        for (std::int32_t y = m_picture.top; y < m_picture.bottom; ++y) {
+            const CColor mean = GetMean({{from, y, to, y + 1}});
+            means.insert(means.end(), mean.begin(), mean.begin() + m_samples);
+        }
+        RemoveStrokes(means, m_samples);
         for (std::int32_t y = m_picture.top; y < m_picture.bottom; ++y) {
             const std::int32_t above = y - m_picture.top, below = m_picture.bottom - 1 - y;
             std::int32_t depth = margin;
             if (above < m_rows.low) depth = std::min(depth, above + 1);
             if (below < m_rows.high) depth = std::min(depth, below + 1);
-            FillPixels(GetPixel(std::min(first, first + (depth - 1) * step), y),
-                       GetMean({{from, y, to, y + 1}}), depth);
+            CColor color{};
+            std::copy_n(&means[static_cast<std::size_t>(above) * m_samples], m_samples, color.begin());
+            FillPixels(GetPixel(std::min(first, first + (depth - 1) * step), y), color, depth);
         }
     }
 

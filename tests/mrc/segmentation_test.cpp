@@ -1,4 +1,5 @@
 #include "base/streams/memory.h"
+#include "mrc/layers.h"
 #include "mrc/segmentation.h"
 
 #include <algorithm>
@@ -83,4 +84,19 @@ TEST(Segmentation, InkIsEvenInSpiteOfNoise) {
     const COCRImage ink = SplitColors(page, Binarize(page, 150), MakeGeometry(page, 4)).foreground;
     for (std::uint32_t y = 1; y < 99; ++y)
         for (std::size_t i = 3; i < 200; ++i) ASSERT_NEAR(ink.GetRow(y)[i], 75, 5) << i << ' ' << y;
+}
+
+// The letters would go on behind the picture and show beside it, for there they count as paper.
+TEST(Segmentation, PaperIsLightWhereAPictureCutsLetters) {
+    COCRImage page(400, 400, 8);
+    for (std::uint32_t y = 0; y < page.height; ++y)
+        for (std::uint32_t x = 0; x < page.width; ++x)
+            page.GetRow(y)[x] = x % 12 < 4 && y % 12 < 4 ? 20 : 240;
+    const CRegion picture{100, 100, 300, 300};
+    COCRImage mask = Binarize(page, 150);
+    for (std::int32_t y = picture.top; y < picture.bottom; ++y)
+        for (std::int32_t x = picture.left; x < picture.right; ++x)
+            mask.GetRow(static_cast<std::size_t>(y))[x / 8] |= static_cast<unsigned char>(0x80 >> x % 8);
+    const CPageLayers layers = SplitPage(page, {mask, {picture}}, MakeGeometry(page, 4));
+    EXPECT_GE(*std::ranges::min_element(layers.background.pixels), 150);
 }
