@@ -320,7 +320,7 @@ std::optional<CImageLayers> ChooseSmaller(CImageLayers layers, CPieceCoder::Cont
     const CPieceCoder pieceCoder(page, coder, options);
     const std::uint64_t whole = pieceCoder.Estimate(page, content);
     const bool isWorthwhile = IsWorthwhile(whole, limit);
-    const std::uint64_t most = isSpoilt && pieceCoder.HasJPEG2000() ? size * 2 : size * 5 / 4;
+    const std::uint64_t most = isSpoilt && pieceCoder.HasJPEG2000() ? size * 2 : size * 4 / 3;
     if ((isWorthwhile ? whole : limit) >= most) return layers;
     return isWorthwhile ? pieceCoder.Code(page, content) : std::nullopt;
 }
