@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <array>
 #include <bit>
-#include <cstdlib>
 #include <numeric>
 #include <utility>
 
@@ -534,7 +533,7 @@ private:
 // Noise makes ink waver from cell to cell, which nobody sees but costs a lot to code. Each cell comes nearer
 // to those around it, other inks aside.
 void EvenOut(COCRImage& layer) {
-    constexpr int sameInk = 40;
+    constexpr std::int16_t sameInk = 40;
     if (layer.width < 3) return;
     const std::size_t samples = layer.bitsPerPixel / 8, size = layer.GetRowSize();
     const std::vector<unsigned char> old = layer.pixels;
@@ -545,9 +544,9 @@ void EvenOut(COCRImage& layer) {
         for (const unsigned char* const row : {middle - size, middle, middle + size})
             for (const unsigned char* const neighbour : {row - samples, row, row + samples})
                 for (std::size_t i = 0; i < differences.size(); ++i) {
-                    const int difference = neighbour[i] - middle[i];
-                    const bool isSame = std::abs(difference) <= sameInk;
-                    differences[i] = static_cast<std::int16_t>(differences[i] + (isSame ? difference : 0));
+                    const auto difference = static_cast<std::int16_t>(neighbour[i] - middle[i]);
+                    const bool isSame = difference <= sameInk && difference >= -sameInk;
+                    differences[i] = static_cast<std::int16_t>(differences[i] + difference * isSame);
                 }
         unsigned char* const to = layer.GetRow(y) + samples;
         for (std::size_t i = 0; i < differences.size(); ++i)
