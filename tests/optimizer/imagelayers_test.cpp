@@ -173,7 +173,7 @@ TEST(ImageLayers, ImagesThatAreSavedAgainKeepTheirKind) {
         const char* side;
         std::vector<const char*> filters;
     } cases[] = {{makePhotograph(6), "96", {"DCTDecode", "JPXDecode", "JPXDecode"}},
-                 {makePhotograph(3), "96", {"DCTDecode", "DCTDecode"}},
+                 {makePhotograph(4), "96", {"DCTDecode", "DCTDecode"}},
                  {MakeColoredCloth(), "240", {"JPXDecode", "JPXDecode"}}};
     for (const auto& [samples, side, filters] : cases) {
         const std::string content = std::string(side) + " 0 0 " + side + " 0 0 cm /X Do";
