@@ -43,6 +43,8 @@ constexpr std::int32_t kLeastSubstituteQuality = 50;
 
 // Of layers with more than paper and text in one colour.
 constexpr std::int32_t kTintQuality = 80;
+// Of thin strokes in several colours.
+constexpr std::int32_t kInkQuality = 30;
 constexpr std::uint64_t kNoLimit = std::numeric_limits<std::uint64_t>::max();
 constexpr std::uint64_t kObjectSize = 200; // what an image costs besides its data
 
@@ -253,6 +255,22 @@ bool IsEven(const TIFF::COCRImage& colors, const TIFF::COCRImage& seen) {
     return blotches * share <= colors.pixels.size();
 }
 
+// Whether coding has changed hardly any hue. The brightness of ink matters less.
+bool HasTrueHues(const TIFF::COCRImage& colors, const TIFF::COCRImage& seen) {
+    constexpr int tolerance = 24;
+    constexpr std::size_t share = 100; // of the pixels
+    if (colors.bitsPerPixel != 24 || seen.pixels.size() != colors.pixels.size()) return true;
+    std::size_t wrong = 0;
+    for (std::size_t i = 0; i < colors.pixels.size(); i += 3) {
+        const auto getChange = [&](std::size_t channel) {
+            return seen.pixels[i + channel] - colors.pixels[i + channel];
+        };
+        const auto [least, most] = std::minmax({getChange(0), getChange(1), getChange(2)});
+        wrong += most - least > tolerance;
+    }
+    return wrong * 3 * share <= colors.pixels.size();
+}
+
 // Foreground and background alone. The page gets the colours that readers will see.
 std::optional<CImageLayers> CodeColors(TIFF::CPageLayers& page, CLayerCoder& coder, const COptions& options) {
     std::int32_t quality = options.mrcLayerQuality;
@@ -269,8 +287,17 @@ std::optional<CImageLayers> CodeColors(TIFF::CPageLayers& page, CLayerCoder& cod
     }
     if (!colors) return Fail("MRC: failed to create XObject for background layer.");
     page.background = std::move(*colors);
-    auto foreground = coder.CodeForeground(page.foreground, options.mrcLayerCompression, quality);
+    const auto codeForeground = [&](TIFF::COCRImage inks) {
+        return coder.CodeForeground(inks, options.mrcLayerCompression, quality);
+    };
+    auto foreground = codeForeground(page.foreground);
     colors = foreground ? ReadColors(*foreground) : std::nullopt;
+    // Beside each other, a blue rule and a pencil's gray would both become something in between.
+    if (colors && quality < kInkQuality && !HasTrueHues(page.foreground, *colors)) {
+        quality = kInkQuality;
+        foreground = codeForeground(page.foreground);
+        colors = foreground ? ReadColors(*foreground) : std::nullopt;
+    }
     if (!colors) return Fail("MRC: failed to create XObject for foreground layer.");
     page.foreground = std::move(*colors);
     return CImageLayers{std::move(*foreground), {}, std::move(background), {}};

@@ -231,6 +231,37 @@ TEST(ImageLayers, SmallLettersKeepTheirShape) {
     EXPECT_LT(wrong, side * side / 10);
 }
 
+// Short strokes, some of them of a pencil, the others blue.
+TEST(ImageLayers, ThinStrokesKeepTheirHue) {
+    const std::vector<unsigned char> noise = MakeNoise(std::uint64_t{kSide} * kSide * 3);
+    const auto isBlue = [&](int x, int y) { return noise[y / 20 * 20 + x / 20] % 2 == 0; };
+    std::string samples;
+    for (int y = 0; y < kSide; ++y)
+        for (int x = 0; x < kSide; ++x)
+            for (const int blue : {100, 150, 215}) {
+                const bool isInk = y % 20 < 14 && x % 10 < 3;
+                samples += static_cast<char>((!isInk         ? 240
+                                              : isBlue(x, y) ? blue
+                                                             : 140) +
+                                             noise[samples.size()] / 32);
+            }
+    CSaved saved({kPage}, {SpellStream("", kContent), MakeImage("/ColorSpace/DeviceRGB", samples)},
+                 SplitScans);
+    const CObjectPtr object = saved.GetPage(1)["Resources"]["XObject"]["X"];
+    ASSERT_TRUE(object["Mask"]);
+    CImage inks(object, saved.GetDocument().GetColorSpaces());
+    const std::string colors = ReadText(inks.GetSampleStream());
+    const int width = inks.GetWidth();
+    int wrong = 0;
+    for (int i = 0; i < width * width; ++i) {
+        const int x = (i % width * 2 + 1) * kSide / width / 2, y = (i / width * 2 + 1) * kSide / width / 2;
+        const int hue =
+            static_cast<unsigned char>(colors[i * 3 + 2]) - static_cast<unsigned char>(colors[i * 3]);
+        wrong += x % 20 > 4 && x % 20 < 16 && y % 20 < 14 && isBlue(x, y) != (hue > 57);
+    }
+    EXPECT_LT(wrong * 50, width * width);
+}
+
 // Layers are never CMYK.
 TEST(ImageLayers, ScansForCMYKAreSplitUnlessTheyMustBeConverted) {
     for (const bool isForced : {false, true}) {
