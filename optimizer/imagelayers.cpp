@@ -169,7 +169,8 @@ public:
 
     // How many bytes that takes, from a part of the page when it is large.
     [[nodiscard]] std::uint64_t Estimate(const TIFF::COCRImage& page, Content content) const {
-        const bool isLarge = std::int64_t{page.width} * page.height >= kLargeImage;
+        const bool isLarge =
+            std::int64_t{page.width} * page.height >= kLargeImage && page.height >= kStripDistance;
         TIFF::COCRImage sample = isLarge ? TakeStrips(page) : page;
         const std::uint64_t rows = isLarge ? sample.height * 10 / 9 : page.height; // seams are more to code
         const std::optional<CImageLayers> layers = Code(sample, content);
@@ -177,9 +178,11 @@ public:
     }
 
 private:
+    static constexpr std::uint32_t kStripHeight = 64, kStripDistance = 4 * kStripHeight;
+
     // A quarter of the rows.
     [[nodiscard]] static TIFF::COCRImage TakeStrips(const TIFF::COCRImage& page) {
-        constexpr std::uint32_t height = 64, distance = 4 * height;
+        constexpr std::uint32_t height = kStripHeight, distance = kStripDistance;
         TIFF::COCRImage strips(page.width, (page.height + distance / 2) / distance * height,
                                page.bitsPerPixel);
         for (std::uint32_t y = 0; y < strips.height; ++y) {
@@ -214,8 +217,9 @@ std::optional<CImageLayers> CodePhotograph(TIFF::COCRImage& page, std::uint64_t 
                                            const COptions& options) {
     TIFF::COCRImage copy = page;
     std::optional<CImageLayers> photograph = CodePicture(copy, coder, options);
-    if (!photograph || photograph->GetSize() < limit) return photograph;
-    photograph = CPieceCoder(page, coder, options).Code(page, CPieceCoder::Content::Photographs);
+    const CPieceCoder pieceCoder(page, coder, options);
+    if (!photograph || photograph->GetSize() < limit || !pieceCoder.HasJPEG2000()) return photograph;
+    photograph = pieceCoder.Code(page, CPieceCoder::Content::Photographs);
     return photograph && IsWorthwhile(photograph->GetSize(), limit) ? std::move(photograph) : std::nullopt;
 }
 
