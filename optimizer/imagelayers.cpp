@@ -212,15 +212,17 @@ bool IsWorthwhile(std::uint64_t size, std::uint64_t limit) {
     return size < limit / 4 * 3;
 }
 
-// As the options want it, unless that saves nothing. Readers hardly show single pixels of so many.
-std::optional<CImageLayers> CodePhotograph(TIFF::COCRImage& page, std::uint64_t limit, CLayerCoder& coder,
+// As the options want it, unless JPEG would spend most of its bytes on grain. Readers hardly show single
+// pixels of so many.
+std::optional<CImageLayers> CodePhotograph(TIFF::COCRImage& page, CLayerCoder& coder,
                                            const COptions& options) {
     TIFF::COCRImage copy = page;
-    std::optional<CImageLayers> photograph = CodePicture(copy, coder, options);
+    std::optional<CImageLayers> picture = CodePicture(copy, coder, options);
     const CPieceCoder pieceCoder(page, coder, options);
-    if (!photograph || photograph->GetSize() < limit || !pieceCoder.HasJPEG2000()) return photograph;
-    photograph = pieceCoder.Code(page, CPieceCoder::Content::Photographs);
-    return photograph && IsWorthwhile(photograph->GetSize(), limit) ? std::move(photograph) : std::nullopt;
+    if (!picture || !pieceCoder.HasJPEG2000()) return picture;
+    std::optional<CImageLayers> photograph = pieceCoder.Code(page, CPieceCoder::Content::Photographs);
+    return photograph && photograph->GetSize() * 2 < picture->GetSize() ? std::move(photograph)
+                                                                        : std::move(picture);
 }
 
 // What readers will see of a layer. Nothing when it can't be read.
@@ -426,7 +428,7 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     using enum CPieceCoder::Content;
     if (TIFF::IsMostlyPicture(pictures, fine)) {
         if (!isPhotograph()) return CPieceCoder(*page, coder, options).Code(*page, Drawings);
-        return isFine ? CodePhotograph(*page, limit, coder, options) : CodePicture(*page, coder, options);
+        return isFine ? CodePhotograph(*page, coder, options) : CodePicture(*page, coder, options);
     }
     TIFF::CPageLayers split = TIFF::SplitPage(fine, {*engine.GetMask(), pictures}, geometry);
     std::optional<CImageLayers> layers = CodeColors(split, coder, options);

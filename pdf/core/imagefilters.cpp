@@ -189,7 +189,7 @@ void DescribeColors(const CColorSpaceInfo& colorSpace, BSE::CJPXParameters& jpx)
 // The pixels that symbols may take which nobody sees: those beyond what the images' own sizes explain.
 // A few bytes can ask for millions, and thousands of images for the same ones.
 std::uint64_t GetMostHiddenWork(const CStreamSource& source) {
-    constexpr std::uint64_t least = 1 << 27;
+    constexpr std::uint64_t least = 1 << 28;
     constexpr std::uint64_t perByte = 1 << 9;
     return least + perByte * source.GetLength();
 }
@@ -203,7 +203,7 @@ std::shared_ptr<CStreamSource> GetSource(const CObjectPtr& holder) {
 }
 
 std::uint64_t GetHiddenWork(const BSE::CJBIG2Parameters& jbig2) {
-    constexpr std::uint64_t perPixel = 4;
+    constexpr std::uint64_t perPixel = 32;
     const std::uint64_t seen = perPixel * jbig2.Width * jbig2.Height;
     return jbig2.Work - std::min(jbig2.Work, seen);
 }
