@@ -68,6 +68,10 @@ public:
         return (m_codings.allowed >> compression & 1) != 0;
     }
 
+    [[nodiscard]] double GetArea(const TIFF::COCRImage& page) const {
+        return page.width / m_codings.resolutionX * page.height / m_codings.resolutionX;
+    }
+
     // With what is said about the whole image.
     std::optional<CLayer> CodeForeground(TIFF::COCRImage& layer, std::int32_t compression,
                                          std::int32_t quality) {
@@ -147,6 +151,9 @@ std::optional<CImageLayers> CodePicture(TIFF::COCRImage& page, CLayerCoder& code
 // ones.
 constexpr std::uint64_t kLargestInOnePiece = 20'000'000; // pixels
 
+// Smaller images are no pages but pictures in a document, whose quality the options tell.
+constexpr double kLeastPage = 10; // square inches
+
 // A page in one piece, for which JPEG 2000 needs less of the quality than JPEG: it leaves no dirt around
 // letters.
 class CPieceCoder {
@@ -157,7 +164,8 @@ public:
         : m_coder(coder), m_options(options),
           m_isPossible(options.mrcLayerCompression == eComprJPEG2000 && coder.CanHold(eComprJPEG2000) &&
                        IsLossy(static_cast<Compression>(options.mrcPictCompression)) &&
-                       std::uint64_t{page.width} * page.height <= kLargestInOnePiece) {}
+                       std::uint64_t{page.width} * page.height <= kLargestInOnePiece &&
+                       coder.GetArea(page) >= kLeastPage) {}
 
     // Otherwise the page is coded like pictures.
     [[nodiscard]] bool HasJPEG2000() const { return m_isPossible; }
@@ -221,7 +229,7 @@ std::optional<CImageLayers> CodePhotograph(TIFF::COCRImage& page, CLayerCoder& c
     const CPieceCoder pieceCoder(page, coder, options);
     if (!picture || !pieceCoder.HasJPEG2000()) return picture;
     std::optional<CImageLayers> photograph = pieceCoder.Code(page, CPieceCoder::Content::Photographs);
-    return photograph && photograph->GetSize() * 2 < picture->GetSize() ? std::move(photograph)
+    return photograph && photograph->GetSize() * 4 < picture->GetSize() ? std::move(photograph)
                                                                         : std::move(picture);
 }
 

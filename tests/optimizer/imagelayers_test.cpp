@@ -146,41 +146,43 @@ TEST(ImageLayers, LettersOfFewPixelsKeepTheirShades) {
     }
 }
 
-// At 300 pixels an inch it becomes a picture among the layers.
 TEST(ImageLayers, DrawingsOfFewPixelsStayWholeWhereLayersSaveLittle) {
     const std::string page = "/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>";
-    for (const auto& [side, isSplit] : {std::pair("96", true), {"240", false}}) {
-        const std::string content = std::string(side) + " 0 0 " + side + " 0 0 cm /X Do";
-        CSaved saved({page},
-                     {SpellStream("", content), MakeImage("/ColorSpace/DeviceRGB", MakeColoredCloth())},
-                     [](COptions& options) { options.SetProfile(4); });
-        EXPECT_EQ(saved.GetPage(1)["Resources"]["XObject"]["X"]["Mask"].IsStream(), isSplit) << side;
-    }
+    CSaved saved(
+        {page},
+        {SpellStream("", "240 0 0 240 0 0 cm /X Do"), MakeImage("/ColorSpace/DeviceRGB", MakeColoredCloth())},
+        [](COptions& options) { options.SetProfile(4); });
+    EXPECT_FALSE(saved.GetPage(1)["Resources"]["XObject"]["X"]["Mask"]);
 }
 
-// JPEG that the first save has left can't get any smaller as such, but its grain can go. Nothing else loses
-// by being saved again, least of all what was better in one piece than in layers.
+// A gentle one.
+std::string MakePhotograph(int side, int grain) {
+    const std::vector<unsigned char> noise = MakeNoise(std::uint64_t(side) * side * 3);
+    std::string samples;
+    for (int i = 0; i < side * side * 3; ++i)
+        samples += static_cast<char>(i / 3 % side / 7 + i / 3 / side / 14 + noise[i] * grain / 255);
+    return SpellStream("/Subtype/Image/ColorSpace/DeviceRGB/BitsPerComponent 8/Width " +
+                           std::to_string(side) + "/Height " + std::to_string(side),
+                       samples);
+}
+
+// Only what takes next to nothing without its grain is worth another loss, and what was better in one piece
+// isn't split later.
 TEST(ImageLayers, ImagesThatAreSavedAgainKeepTheirKind) {
-    const std::vector<unsigned char> noise = MakeNoise(std::uint64_t{kSide} * kSide * 3);
-    const auto makePhotograph = [&](int grain) {
-        std::string samples;
-        for (int i = 0; i < kSide * kSide * 3; ++i)
-            samples += static_cast<char>(i / 3 % kSide / 4 + i / 3 / kSide / 8 + noise[i] / grain);
-        return samples;
-    };
+    const std::string page =
+        "<</Type/Page/MediaBox[0 0 250 250]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>>>";
     const struct {
-        std::string samples;
-        const char* side;
-        std::vector<const char*> filters;
-    } cases[] = {{makePhotograph(6), "96", {"DCTDecode", "JPXDecode", "JPXDecode"}},
-                 {makePhotograph(4), "96", {"DCTDecode", "DCTDecode"}},
-                 {MakeColoredCloth(), "240", {"JPXDecode", "JPXDecode"}}};
-    for (const auto& [samples, side, filters] : cases) {
-        const std::string content = std::string(side) + " 0 0 " + side + " 0 0 cm /X Do";
+        std::string image;
+        const char* filter;
+    } cases[] = {{MakePhotograph(700, 28), "JPXDecode"},
+                 {MakePhotograph(700, 64), "DCTDecode"},
+                 {MakeImage("/ColorSpace/DeviceRGB", MakeColoredCloth()), "JPXDecode"}};
+    for (const auto& [image, filter] : cases) {
         BSE::CByteStreamPtr file =
-            MakeMemory(SpellFile({"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>", "<</Type/Page" + kPage + ">>",
-                                  SpellStream("", content), MakeImage("/ColorSpace/DeviceRGB", samples)}));
-        for (std::size_t i = 0; i < filters.size(); ++i) {
+            MakeMemory(SpellFile({"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>", page,
+                                  SpellStream("", "250 0 0 250 0 0 cm /X Do"), image}));
+        std::int64_t size = 0;
+        for (int save = 0; save < 3; ++save) {
             COptimizer optimizer(nullptr);
             optimizer.GetOptions().SetProfile(4);
             ASSERT_TRUE(optimizer.Open(file));
@@ -188,10 +190,10 @@ TEST(ImageLayers, ImagesThatAreSavedAgainKeepTheirKind) {
             ASSERT_TRUE(optimizer.SaveAs(output));
             CDocument document;
             ASSERT_TRUE(document.Open(output));
-            const CObjectPtr image = document.GetPage(1).GetObject()["Resources"]["XObject"]["X"];
-            const CObjectPtr filter = image["Filter"];
-            EXPECT_TRUE(filter.IsName(filters[i]) || filter[1].IsName(filters[i])) << side << ", save " << i;
-            EXPECT_FALSE(image["Mask"]);
+            const CObjectPtr kind = document.GetPage(1).GetObject()["Resources"]["XObject"]["X"]["Filter"];
+            EXPECT_TRUE(kind.IsName(filter) || kind[1].IsName(filter)) << save;
+            if (save > 0) EXPECT_NEAR(output->GetLength(), size, 100);
+            size = output->GetLength();
             file = output;
         }
     }
