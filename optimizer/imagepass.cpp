@@ -312,7 +312,7 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
 // Only when the layers together stay below the limit. Pages in JPEG 2000 have often been weighed before, with
 // their grain, which made layers the worse choice: nothing but a large gain brings that up again.
 void CImagePass::Split(CWork& work, std::uint64_t limit) {
-    if (work.scan.GetCompression() == eComprJPEG2000) limit /= 3;
+    if (work.scan.GetCompression() == eComprJPEG2000) limit /= 2;
     work.layers = SplitIntoLayers(work.scan, m_input.GetColorSpaces(), m_options,
                                   GetCodings(work.use, ~std::uint32_t{0}), limit);
     if (work.layers && work.layers->GetSize() >= limit) work.layers.reset();
