@@ -12,13 +12,9 @@ CGrayBand::CGrayBand(const COCRImage& page)
 
 void CGrayBand::Read(std::size_t band) {
     for (std::size_t y = 0; y < kBlockSize; ++y) {
-        const unsigned char* const from =
-            m_page.GetRow(std::min<std::size_t>(band * kBlockSize + y, m_page.height - 1));
         std::uint8_t* const to = &m_pixels[y * m_rowSize];
-        if (m_page.bitsPerPixel == 24)
-            ComputeLuma(from, m_page.width, to);
-        else
-            std::copy_n(from, m_page.width, to);
+        ReadLuma(m_page, 0, std::min<std::size_t>(band * kBlockSize + y, m_page.height - 1), m_page.width,
+                 to);
         std::fill(to + m_page.width, to + m_rowSize, to[m_page.width - 1]);
     }
 }

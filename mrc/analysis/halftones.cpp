@@ -26,15 +26,9 @@ constexpr int kMiddleSize = kTileSize - 2 * kMostDistance;
 class CDifferences {
 public:
     CDifferences(const COCRImage& page, int left, int top) {
-        for (int y = 0; y < kTileSize; ++y) {
-            const std::size_t samples = page.bitsPerPixel / 8;
-            const unsigned char* const pixels =
-                page.GetRow(static_cast<std::size_t>(top) + y) + static_cast<std::size_t>(left) * samples;
-            if (samples == 3)
-                ComputeLuma(pixels, kTileSize, m_tile[y].data());
-            else
-                std::copy_n(pixels, kTileSize, m_tile[y].data());
-        }
+        for (int y = 0; y < kTileSize; ++y)
+            ReadLuma(page, static_cast<std::size_t>(left), static_cast<std::size_t>(top) + y, kTileSize,
+                     m_tile[y].data());
         for (int y = 0; y <= kMostDistance; ++y)
             for (int x = -kMostDistance; x <= kMostDistance; ++x)
                 m_sums[y][x + kMostDistance] = Compute(x, y);

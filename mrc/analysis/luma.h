@@ -1,11 +1,13 @@
 #pragma once
 
+#include "mrc/analysis/bitmap.h"
+
 #include <cstddef>
 #include <cstdint>
 
 namespace TIFF {
 
-// The brightness of a row of RGB pixels, as mask and thresholds measure it.
-void ComputeLuma(const unsigned char* pixels, std::size_t count, std::uint8_t* to);
+// The brightness of a part of a page's row, from column `x` on, as mask and thresholds measure it.
+void ReadLuma(const COCRImage& page, std::size_t x, std::size_t y, std::size_t count, std::uint8_t* to);
 
 } // namespace TIFF

@@ -100,17 +100,11 @@ private:
 
     void Measure(const COCRImage& page, int left, int top, int row) {
         const std::size_t size = static_cast<std::size_t>(m_width) * kCellSize;
-        const std::size_t samples = page.bitsPerPixel / 8;
         std::vector<std::uint8_t> gray(size);
         std::vector<std::uint16_t> sums(size);
         std::vector<std::uint32_t> squares(size);
         for (int y = top; y < top + kCellSize; ++y) {
-            const unsigned char* const pixels =
-                page.GetRow(static_cast<std::size_t>(y)) + static_cast<std::size_t>(left) * samples;
-            if (samples == 3)
-                ComputeLuma(pixels, size, gray.data());
-            else
-                std::copy_n(pixels, size, gray.data());
+            ReadLuma(page, static_cast<std::size_t>(left), static_cast<std::size_t>(y), size, gray.data());
             for (std::size_t x = 0; x < size; ++x) {
                 sums[x] = static_cast<std::uint16_t>(sums[x] + gray[x]);
                 squares[x] += std::uint32_t{gray[x]} * gray[x];

@@ -79,11 +79,7 @@ int FindDarkestNear(const COCRImage& page, int x, int y) {
     std::array<std::uint8_t, size> row;
     std::uint8_t darkest = 255;
     for (std::size_t i = top; i < std::min<std::size_t>(top + size, page.height); ++i) {
-        const unsigned char* const from = page.GetRow(i) + left * (page.bitsPerPixel / 8);
-        if (page.bitsPerPixel == 24)
-            ComputeLuma(from, width, row.data());
-        else
-            std::copy_n(from, width, row.data());
+        ReadLuma(page, left, i, width, row.data());
         for (std::size_t k = 0; k < width; ++k) darkest = row[k] < darkest ? row[k] : darkest;
     }
     return darkest;
