@@ -285,35 +285,38 @@ bool HasTrueHues(const TIFF::COCRImage& colors, const TIFF::COCRImage& seen) {
     return wrong * 3 * share <= colors.pixels.size();
 }
 
+// Codes a layer, and once more with a better quality where the first one spoils it. The colours become those
+// that readers will see.
+std::optional<CLayer> CodeForReaders(TIFF::COCRImage& colors, std::int32_t& quality, std::int32_t better,
+                                     const auto& isGoodEnough, const auto& code) {
+    while (true) {
+        TIFF::COCRImage copy = colors;
+        std::optional<CLayer> layer = code(copy);
+        std::optional<TIFF::COCRImage> seen = layer ? ReadColors(*layer) : std::nullopt;
+        if (!seen) return std::nullopt;
+        if (quality >= better || isGoodEnough(colors, *seen)) {
+            colors = std::move(*seen);
+            return layer;
+        }
+        quality = better;
+    }
+}
+
 // Foreground and background alone. The page gets the colours that readers will see.
 std::optional<CImageLayers> CodeColors(TIFF::CPageLayers& page, CLayerCoder& coder, const COptions& options) {
     std::int32_t quality = options.mrcLayerQuality;
-    const auto codeBackground = [&](TIFF::COCRImage colors) {
-        return coder.CodeColors(colors, options.mrcLayerCompression, quality);
-    };
-    auto background = codeBackground(page.background);
-    auto colors = background ? ReadColors(*background) : std::nullopt;
     // What is good enough for paper makes blotches of tables and other tinted fields.
-    if (colors && quality < kTintQuality && !IsEven(page.background, *colors)) {
-        quality = kTintQuality;
-        background = codeBackground(page.background);
-        colors = background ? ReadColors(*background) : std::nullopt;
-    }
-    if (!colors) return Fail("MRC: failed to create XObject for background layer.");
-    page.background = std::move(*colors);
-    const auto codeForeground = [&](TIFF::COCRImage inks) {
-        return coder.CodeForeground(inks, options.mrcLayerCompression, quality);
-    };
-    auto foreground = codeForeground(page.foreground);
-    colors = foreground ? ReadColors(*foreground) : std::nullopt;
+    auto background =
+        CodeForReaders(page.background, quality, kTintQuality, IsEven, [&](TIFF::COCRImage& colors) {
+            return coder.CodeColors(colors, options.mrcLayerCompression, quality);
+        });
+    if (!background) return Fail("MRC: failed to create XObject for background layer.");
     // Beside each other, a blue rule and a pencil's gray would both become something in between.
-    if (colors && quality < kInkQuality && !HasTrueHues(page.foreground, *colors)) {
-        quality = kInkQuality;
-        foreground = codeForeground(page.foreground);
-        colors = foreground ? ReadColors(*foreground) : std::nullopt;
-    }
-    if (!colors) return Fail("MRC: failed to create XObject for foreground layer.");
-    page.foreground = std::move(*colors);
+    auto foreground =
+        CodeForReaders(page.foreground, quality, kInkQuality, HasTrueHues, [&](TIFF::COCRImage& inks) {
+            return coder.CodeForeground(inks, options.mrcLayerCompression, quality);
+        });
+    if (!foreground) return Fail("MRC: failed to create XObject for foreground layer.");
     return CImageLayers{std::move(*foreground), {}, std::move(background), {}};
 }
 
