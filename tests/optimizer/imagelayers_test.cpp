@@ -192,7 +192,9 @@ TEST(ImageLayers, ImagesThatAreSavedAgainKeepTheirKind) {
             ASSERT_TRUE(document.Open(output));
             const CObjectPtr kind = document.GetPage(1).GetObject()["Resources"]["XObject"]["X"]["Filter"];
             EXPECT_TRUE(kind.IsName(filter) || kind[1].IsName(filter)) << save;
-            if (save > 0) EXPECT_NEAR(output->GetLength(), size, 100);
+            if (save > 0) {
+                EXPECT_NEAR(output->GetLength(), size, 100);
+            }
             size = output->GetLength();
             file = output;
         }
