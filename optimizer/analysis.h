@@ -67,6 +67,8 @@ struct CAnalysis {
     std::map<std::uint32_t, CImageRecord> images;
     // Annotations that can't become part of their page: nothing draws them as readers do.
     std::set<CAnnotationPlace> liveAnnotations;
+    // Annotations that stay rely on the document's interactive form, though it may list no field that stays.
+    bool needsItsForm = false;
     // Forms by number, of redundant ones the representative, that set colours without choosing a colour
     // space: they mean the one that is current where they are drawn.
     std::set<std::uint32_t> colorHeirs;

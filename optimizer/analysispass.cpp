@@ -44,7 +44,7 @@ CAnalysis CAnalysisPass::Run() {
     AnalyzeNamedAppearances();
     const bool hasForm =
         (m_purpose.flattened & eStripForms) == 0 || !m_content.results.liveAnnotations.empty();
-    if (hasForm) KeepFormFonts();
+    if (hasForm || m_content.results.needsItsForm) KeepFormFonts();
     for (auto& [number, image] : m_content.results.images)
         image.isDrawnByCopies |= m_content.parts.contains(number);
     if (m_content.isIncomplete) KeepAll();
@@ -84,6 +84,9 @@ void CAnalysisPass::AnalyzeAnnotation(CAnnotation& annotation, const CPage& page
         isFlattened = false;
     }
     if (isFlattened) return AddDrawnAppearance(annotation, page, place.page);
+    const bool isKept = (m_purpose.flattened & GetStripType(annotation)) == 0 ||
+                        m_content.results.liveAnnotations.contains(place);
+    m_content.results.needsItsForm |= isKept && NeedsForm(annotation);
     AnalyzeAppearances(annotation, {.page = place.page, .isCopied = true});
 }
 
@@ -129,11 +132,17 @@ void CAnalysisPass::AnalyzeNamedAppearances() {
 }
 
 bool CAnalysisPass::IsFlattened(const CAnnotation& annotation) const {
-    const bool isFlatSignature =
-        m_purpose.hasFlatSignatures && annotation.IsWidget() &&
-        static_cast<const CWidgetAnnotation&>(annotation).GetFieldType() == FieldType::Signature;
+    const bool isFlatSignature = m_purpose.hasFlatSignatures && IsSigned(annotation);
     return (isFlatSignature || (m_purpose.flattened & GetStripType(annotation)) != 0) &&
            annotation.IsVisible();
+}
+
+// Readers take fonts and defaults from the form when they draw the text of a field or a note anew. Where the
+// form is to go, only a note that has no appearance holds it back.
+bool CAnalysisPass::NeedsForm(const CAnnotation& annotation) const {
+    if (annotation.IsWidget()) return !IsSignatureField(annotation);
+    return annotation.GetObject()["Subtype"].IsName("FreeText") &&
+           ((m_purpose.flattened & eStripForms) == 0 || !annotation.GetAppearanceStream());
 }
 
 // Popups show on demand, and signatures are never drawn again.
@@ -216,7 +225,7 @@ void CAnalysisPass::AnalyzeDrawnAppearances() {
 // What users type into a field may need any glyph. A form that is nothing but signed will be gone.
 void CAnalysisPass::KeepFormFonts() {
     const CObjectPtr form = m_document.GetAcroForm();
-    bool hasOpenFields = form["XFA"] || form["Fields"].GetSize() == 0;
+    bool hasOpenFields = form["XFA"] || form["Fields"].GetSize() == 0 || m_content.results.needsItsForm;
     for (const CObjectPtr& field : Elements(form["Fields"])) hasOpenFields |= !IsSignedField(field);
     if (!hasOpenFields) return;
     KeepFonts(form["DR"]);

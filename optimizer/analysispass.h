@@ -42,6 +42,7 @@ private:
     void AnalyzeTemplates();
     void AnalyzeNamedAppearances();
     [[nodiscard]] bool IsFlattened(const CAnnotation& annotation) const;
+    [[nodiscard]] bool NeedsForm(const CAnnotation& annotation) const;
     // False, and reported, when nothing can draw it.
     [[nodiscard]] bool CompleteAppearance(CAnnotation& annotation);
     [[nodiscard]] bool IsCurrent(const CWidgetAnnotation& widget);

@@ -157,7 +157,7 @@ bool CCopyPass::CopyPage(int number) {
     if (number == 1) PreparePages();
     m_pageNumber = number;
     m_page = GetInput().GetPage(number).GetObject();
-    m_annotations = SortAnnotations(number);
+    m_annotations = CPageAnnotations(GetInput(), number, m_options, m_analysis);
     return CDocumentCopier::CopyPage(number);
 }
 
@@ -169,12 +169,15 @@ void CCopyPass::PreparePages() {
     for (int number = 1; number <= GetInput().GetPageCount(); ++number) {
         const CPage page = GetInput().GetPage(number);
         m_content.AddPage(page);
-        const CPageAnnotations annotations = SortAnnotations(number);
+        const CPageAnnotations annotations(GetInput(), number, m_options, m_analysis);
         for (const CObjectPtr& annotation : annotations.gone) SetGone(annotation);
         for (const int i : annotations.kept)
             walk.liveWidgets.insert(page.GetObject()["Annots"][i].GetObjNumber());
-        m_hasLostSignatures |= annotations.signatures > 0;
+        m_hasLostSignatures |= annotations.hasSignatures;
     }
+    // Usage rights are a signature that belongs to no field (ISO 32000-1, 12.8.4).
+    for (const auto& [kind, signature] : Entries(GetInput().GetCatalog()["Perms"]))
+        m_hasLostSignatures |= signature.IsDictionary();
     const CObjectPtr fields = GetInput().GetAcroForm()["Fields"];
     for (int i = 0; i < fields.GetSize(); ++i)
         if (SortField(fields[i], {}, {}, walk)) m_keptFields.push_back(i);
@@ -195,18 +198,12 @@ bool CCopyPass::SortField(const CObjectPtr& field, CObjectPtr type, CObjectPtr v
     for (int i = 0; hasKids && i < kids.GetSize(); ++i) isKept |= SortField(kids[i], type, value, walk);
     if (!hasKids) {
         const bool isSigned = type.IsName("Sig") && value.IsDictionary();
-        m_hasSignatures |= isSigned;
+        m_hasLostSignatures |= isSigned;
         isKept =
             !IsGone(field) && !isSigned && (!IsStripped(eStripForms) || walk.liveWidgets.contains(number));
     }
     if (!isKept) SetGone(field);
     return isKept;
-}
-
-CPageAnnotations CCopyPass::SortAnnotations(int number) const {
-    // Fields without a form are no signatures either.
-    if (!IsStripped(eStripForms | eStripLinks | eStripAnnots) && !GetInput().GetAcroForm()) return {};
-    return {GetInput(), number, m_options, m_analysis};
 }
 
 CObjectPtr CCopyPass::CopyAnnotations(const CObjectPtr& annotations) {
@@ -262,20 +259,16 @@ void CCopyPass::CopyCatalogEntry(std::string_view key, const CObjectPtr& value) 
 // A form may also live in its XFA entry alone.
 CObjectPtr CCopyPass::CopyForm(const CObjectPtr& form) {
     const bool isStripped = IsStripped(eStripForms);
-    if (m_keptFields.empty() && (isStripped || !form["XFA"])) {
-        m_hasLostSignatures |= m_hasSignatures && !isStripped;
-        return {};
-    }
+    const bool isNeeded = !m_keptFields.empty() || m_analysis.needsItsForm || (!isStripped && form["XFA"]);
+    if (!isNeeded || !form.IsDictionary()) return {};
     const CObjectPtr fields = form["Fields"];
     const CObjectPtr kept = Make<CArrayObject>();
     for (const int i : m_keptFields) kept.Add(ArrElement(fields, i, fields[i]));
     const CObjectPtr copy = Make<CDictionaryObject>();
-    for (const auto& [key, value] : Entries(form)) {
-        if (key == "Fields")
-            copy.AddEntry(key, kept);
-        else if (key != "SigFlags" && !(isStripped && key == "XFA"))
+    copy.AddEntry("Fields", kept);
+    for (const auto& [key, value] : Entries(form))
+        if (key != "Fields" && key != "SigFlags" && !(isStripped && key == "XFA"))
             copy.AddEntry(key, DictEntry(form, key, value));
-    }
     return copy;
 }
 

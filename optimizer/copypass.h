@@ -25,7 +25,7 @@ public:
           m_redundantObjects(redundantObjects), m_images(*this, input, output, options, analysis),
           m_content(input, output, *this, options, analysis, m_images, redundantObjects) {}
 
-    // After the save: signed fields were left out, though nobody asked for that.
+    // After the save: the input was signed, which no copy is.
     [[nodiscard]] bool HasLostSignatures() const { return m_hasLostSignatures; }
 
 private:
@@ -55,7 +55,6 @@ private:
     void SetGone(const CObjectPtr& object) const;
     void PreparePages();
     bool SortField(const CObjectPtr& field, CObjectPtr type, CObjectPtr value, CFieldWalk& walk);
-    [[nodiscard]] CPageAnnotations SortAnnotations(int number) const;
     [[nodiscard]] CObjectPtr CopyAnnotations(const CObjectPtr& annotations);
     [[nodiscard]] CObjectPtr CopyForm(const CObjectPtr& form);
     [[nodiscard]] CObjectPtr CopyThreads(const CObjectPtr& threads);
@@ -71,7 +70,6 @@ private:
     CPageAnnotations m_annotations;
     CObjectPtr m_gone; // null, as an object of the output: stands for annotations and fields that are gone
     std::vector<int> m_keptFields; // their places in the form's array
-    bool m_hasSignatures = false;
     bool m_hasLostSignatures = false;
     bool m_isInAppearance = false;
     // The document has chosen the keys of the dictionary being copied; of the next one that is met.

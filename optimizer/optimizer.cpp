@@ -24,6 +24,11 @@ bool IsFontName(std::u16string_view name) {
     return bytes && !bytes->empty() && bytes->size() <= 127;
 }
 
+// Readers make the pages of such a form from its XFA entry. Those in the file only ask to wait for that.
+bool HasDynamicForm(CDocument& document) {
+    return document.GetCatalog()["NeedsRendering"].GetBoolean() && document.GetAcroForm()["XFA"];
+}
+
 } // namespace
 
 bool COptimizer::Open(BSE::CByteStreamPtr stream, const CTextString& password) {
@@ -53,7 +58,7 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
     try {
         if (!Prepare()) return false;
         const std::uint32_t unextracted = ExtractFiles();
-        COptions options = m_options;
+        COptions options = GetOptionsForInput();
         if (m_analysis.needsItsColors) options.colorConversion = eConvNone;
         CFontPass fonts(m_input, options, m_fontRequests, m_redundantObjects);
         m_isInputChanged = true;
@@ -67,9 +72,15 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
         if (!copy.SaveAs(std::move(stream), protection)) return false;
         // Hosts see only the last report: what somebody will miss comes behind all others, the worst at the
         // end.
-        if (copy.HasLostSignatures()) BSE::ReportError(m_errors, PDF_OPT_W_RMSIGANNOT);
         if (!m_analysis.liveAnnotations.empty()) BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
+        if ((m_options.strip & eStripForms) != 0 && HasDynamicForm(m_input))
+            BSE::ReportError(m_errors, PDF_E_XFANEEDSRENDERING);
         if (unextracted != 0) BSE::ReportError(m_errors, unextracted);
+        const bool isLaidOpen = m_input.GetFile().GetSecurityHandler() && !protection.IsWanted();
+        if (copy.HasLostSignatures())
+            BSE::ReportError(m_errors, isLaidOpen ? PDF_OPT_W_RMSIGPROTECTION : PDF_OPT_W_RMSIGANNOT);
+        else if (isLaidOpen)
+            BSE::ReportError(m_errors, PDF_OPT_W_RMPROTECTION);
         return true;
     } catch (...) {
         BSE::ReportError(m_errors, BSE::ErrorFromException(std::current_exception()));
@@ -115,8 +126,14 @@ bool COptimizer::UnembedFont(std::u16string_view name) {
     return true;
 }
 
+COptions COptimizer::GetOptionsForInput() {
+    COptions options = m_options;
+    if (HasDynamicForm(m_input)) options.strip &= ~eStripForms;
+    return options;
+}
+
 bool COptimizer::Prepare() {
-    const CAnalysisPurpose purpose(m_options);
+    const CAnalysisPurpose purpose(GetOptionsForInput());
     const bool isOutdated = m_purpose && *m_purpose != purpose;
     if ((m_isInputChanged || isOutdated) && !ReadAnew()) return false;
     if (m_purpose) return true;

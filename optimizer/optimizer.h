@@ -54,6 +54,8 @@ public:
     bool UnembedFont(std::u16string_view name);
 
 private:
+    // Without what would destroy the open document.
+    [[nodiscard]] COptions GetOptionsForInput();
     // Leaves the input as a save or a list needs it.
     bool Prepare();
     // The code of the worst that went wrong, or 0.

@@ -5,20 +5,15 @@
 namespace PDF {
 namespace {
 
-enum class Fate { Keep, Flatten, Drop, DropSignature };
+enum class Fate { Keep, Flatten, Drop };
 
-Fate Decide(const CAnnotation& annotation, const COptions& options) {
-    bool isStripped = (options.strip & GetStripType(annotation)) != 0;
-    if (annotation.IsWidget()) {
-        const auto& widget = static_cast<const CWidgetAnnotation&>(annotation);
-        if (widget.GetFieldType() == FieldType::Signature) {
-            if (!options.flattenSignatureFields && isStripped) return Fate::Drop;
-            if (!options.flattenSignatureFields)
-                return widget.GetInheritableAttribute("V").IsDictionary() ? Fate::DropSignature : Fate::Keep;
-            isStripped = true;
-        }
-    }
-    if (!isStripped) return Fate::Keep;
+Fate Decide(const CAnnotation& annotation, const COptions& options, bool hasForm) {
+    const bool isStripped = (options.strip & GetStripType(annotation)) != 0;
+    const bool isSigned = IsSigned(annotation);
+    // Without a form a signature is only a picture, and stays one.
+    if (IsSignatureField(annotation) && !options.flattenSignatureFields)
+        return isStripped || (isSigned && hasForm) ? Fate::Drop : Fate::Keep;
+    if (!isStripped && !isSigned) return Fate::Keep;
     return annotation.IsVisible() ? Fate::Flatten : Fate::Drop;
 }
 
@@ -26,6 +21,16 @@ Fate Decide(const CAnnotation& annotation, const COptions& options) {
 
 bool IsSignedField(const CObjectPtr& field) {
     return field["FT"].IsName("Sig") && field["V"].IsDictionary();
+}
+
+bool IsSignatureField(const CAnnotation& annotation) {
+    return annotation.IsWidget() &&
+           static_cast<const CWidgetAnnotation&>(annotation).GetFieldType() == FieldType::Signature;
+}
+
+bool IsSigned(const CAnnotation& annotation) {
+    return IsSignatureField(annotation) &&
+           static_cast<const CWidgetAnnotation&>(annotation).GetInheritableAttribute("V").IsDictionary();
 }
 
 bool HoldsFile(const CAnnotation& annotation) {
@@ -42,18 +47,19 @@ CPageAnnotations::CPageAnnotations(CDocument& document, int number, const COptio
                                    const CAnalysis& analysis) {
     const CPage page = document.GetPage(number);
     const CObjectPtr entries = page.GetObject()["Annots"];
+    const bool hasForm = document.GetAcroForm() != nullptr;
     for (int i = 0; i < entries.GetSize(); ++i) {
         const CObjectPtr entry = entries[i];
         if (!entry) continue;
         CAnnotationPtr annotation = CAnnotation::Create(document, page, entry);
         const bool isLive = !annotation || analysis.liveAnnotations.contains({number, i});
-        const Fate fate = isLive ? Fate::Keep : Decide(*annotation, options);
+        const Fate fate = isLive ? Fate::Keep : Decide(*annotation, options, hasForm);
+        hasSignatures |= annotation && IsSigned(*annotation);
         if (fate == Fate::Keep) {
             kept.push_back(i);
             continue;
         }
         gone.push_back(entry);
-        if (fate == Fate::DropSignature) ++signatures;
         if (fate == Fate::Flatten) flattened.push_back(std::move(annotation));
     }
 }

@@ -11,6 +11,9 @@ namespace PDF {
 
 // A changed document has lost what its signatures vouch for.
 [[nodiscard]] bool IsSignedField(const CObjectPtr& field);
+// The widget of a field for a signature; and of one that has got it.
+[[nodiscard]] bool IsSignatureField(const CAnnotation& annotation);
+[[nodiscard]] bool IsSigned(const CAnnotation& annotation);
 
 // A picture of its icon would be all that is left of the file.
 [[nodiscard]] bool HoldsFile(const CAnnotation& annotation);
@@ -20,7 +23,7 @@ namespace PDF {
 [[nodiscard]] std::uint32_t GetStripType(const CAnnotation& annotation);
 
 // Annotations whose kind is stripped become part of the page, as they look on the screen; hidden ones go.
-// Signatures don't survive a change of the document.
+// Signatures don't survive a change of the document; fields that still wait for one are fields like others.
 struct CPageAnnotations {
     CPageAnnotations() = default;
     CPageAnnotations(CDocument& document, int page, const COptions& options, const CAnalysis& analysis);
@@ -28,7 +31,7 @@ struct CPageAnnotations {
     std::vector<int> kept; // their places in the page's array
     std::vector<CAnnotationPtr> flattened;
     std::vector<CObjectPtr> gone; // those flattened included
-    int signatures = 0;           // among the ones gone, though nobody asked for it
+    bool hasSignatures = false;
 };
 
 } // namespace PDF

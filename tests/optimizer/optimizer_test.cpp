@@ -222,14 +222,16 @@ TEST(Optimizer, KeepsFormsWithoutSignedFields) {
     const std::string parent = "<</T(p)/Kids[" + signedField + unsignedField + "]>>";
     const std::string signedParent = "<</T(s)/FT/Sig/Kids[<</T(k)/V<</Filter/F>>>>]>>";
     for (const auto& [form, kept, code] : {
-             Case{"/SigFlags 3/Fields[" + signedField + unsignedField + "<</T(t)/FT/Tx>>]", "ut", 0},
-             Case{"/Fields[" + parent + "]", "p", 0},
+             Case{"/SigFlags 3/Fields[" + signedField + unsignedField + "<</T(t)/FT/Tx>>]", "ut",
+                  PDF_OPT_W_RMSIGANNOT},
+             Case{"/Fields[" + parent + "]", "p", PDF_OPT_W_RMSIGANNOT},
              Case{"/Fields[" + signedField + "]", "-", PDF_OPT_W_RMSIGANNOT},
              Case{"/Fields[" + signedParent + "]", "-", PDF_OPT_W_RMSIGANNOT},
              Case{"/Fields[]/DR<<>>", "-", 0},
              Case{"/DR<<>>", "-", 0},
              Case{"/Fields[]/XFA(x)", "", 0},
-             Case{"/Fields[" + signedField + "]/XFA(x)", "", 0},
+             Case{"/Fields[" + signedField + "]/XFA(x)", "", PDF_OPT_W_RMSIGANNOT},
+             Case{"/Fields[" + unsignedField + "]/SigFlags 1", "u", 0},
          }) {
         BSE::CAPIErrorHandler errors;
         errors.SetReportLevel(BSE::ReportLevel::RecordOnly);

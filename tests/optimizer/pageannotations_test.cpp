@@ -15,11 +15,13 @@ TEST(PageAnnotations, BecomePartOfThePageWhenTheirKindIsStripped) {
         std::uint32_t strip;
         std::string_view fate; // kept, drawn or gone
         std::uint32_t code = 0;
+        bool drawsSignatures = false;
+        std::string catalog = "/AcroForm<</Fields[4 0 R]>>";
     };
     const std::string text = "/Subtype/Widget/FT/Tx";
     const std::string unsignedField = "/Subtype/Widget/FT/Sig";
     const std::string signedField = "/Subtype/Widget/Parent<</FT/Sig/V<</Filter/F>>>>";
-    for (const auto& [annotation, strip, fate, code] : {
+    for (const auto& [annotation, strip, fate, code, drawsSignatures, catalog] : {
              Case{text, eStripLinks | eStripAnnots, "kept"},
              Case{text, eStripForms, "drawn"},
              Case{"/Subtype/Link", eStripForms | eStripAnnots, "kept"},
@@ -35,13 +37,24 @@ TEST(PageAnnotations, BecomePartOfThePageWhenTheirKindIsStripped) {
              Case{unsignedField, 0, "kept"},
              Case{unsignedField, eStripForms, "gone"},
              Case{signedField, 0, "gone", PDF_OPT_W_RMSIGANNOT},
-             Case{signedField, eStripForms, "gone"},
+             Case{signedField, eStripForms, "gone", PDF_OPT_W_RMSIGANNOT},
+             Case{signedField, 0, "drawn", PDF_OPT_W_RMSIGANNOT, true},
+             Case{unsignedField, 0, "kept", 0, true},
+             Case{unsignedField, eStripForms, "drawn", 0, true},
+             Case{signedField, 0, "kept", PDF_OPT_W_RMSIGANNOT, false, ""},
+             Case{signedField, 0, "drawn", PDF_OPT_W_RMSIGANNOT, true, ""},
+             Case{text, 0, "kept", PDF_OPT_W_RMSIGANNOT, false, "/Perms<</UR3<</Filter/F>>>>"},
+             Case{text, 0, "kept", 0, false, "/Perms<<>>"},
          }) {
         CSaved saved(
             {"/Resources<<>>/Contents 5 0 R/Annots[null 4 0 R]"},
             {"<</Rect[10 20 19 29]/AP<</N 6 0 R>>" + annotation + ">>", SpellStream("", "1 w"),
              Form("", "0 0 9 9 re f")},
-            [&](COptions& options) { options.strip = strip; }, "/AcroForm<</Fields[4 0 R]>>");
+            [&](COptions& options) {
+                options.strip = strip;
+                options.flattenSignatureFields = drawsSignatures;
+            },
+            catalog);
         const bool isDrawn = saved.GetContent(1).find("1 0 0 1 10 20 cm /X0 Do") != std::string::npos;
         const int count = static_cast<int>(saved.GetPage(1)["Annots"].GetSize());
         EXPECT_EQ(isDrawn ? "drawn" : count > 0 ? "kept" : "gone", fate) << annotation << strip;
@@ -132,6 +145,55 @@ TEST(PageAnnotations, StayAliveWhenNothingDrawsThem) {
     EXPECT_EQ(form["Fields"][0]["Kids"].GetSize(), 1);
     EXPECT_EQ(form["Fields"][0]["Kids"][0], saved.GetPage(1)["Annots"][0]);
     EXPECT_FALSE(form["XFA"]);
+}
+
+TEST(PageAnnotations, KeepAFormWithoutFieldsWhileTheyNeedIt) {
+    const struct {
+        std::string annotation;
+        std::uint32_t strip;
+        bool isKept;
+    } cases[] = {
+        {"/Subtype/Widget/FT/Tx/V(typed)", 0, true},
+        {"/Subtype/Widget/FT/Tx/V(typed)", eStripForms, false},
+        {"/Subtype/Widget/FT/Tx/V 1", eStripForms, true}, // nothing draws it
+        {"/Subtype/Widget/FT/Tx/F 2", eStripForms, false},
+        {"/Subtype/FreeText/AP<</N 4 0 R>>", 0, true},
+        {"/Subtype/FreeText/AP<</N 4 0 R>>", eStripForms, false},
+        {"/Subtype/FreeText/Contents(note)", eStripForms, true},
+        {"/Subtype/FreeText/Contents(note)", eStripAnnots, false},
+        {"/Subtype/Link", 0, false},
+    };
+    for (const auto& c : cases) {
+        CSaved saved(
+            {"/Annots[<</Rect[0 0 99 9]" + c.annotation + ">>]"}, {Form("", "0 0 9 9 re f")},
+            [&](COptions& options) { options.strip = c.strip; },
+            "/AcroForm<</Fields[]/DA(/F 9 Tf)/DR<</Font<</F<</Subtype/Type1/BaseFont/Courier>>>>>>>>");
+        EXPECT_EQ(saved.GetDocument().GetAcroForm()["DR"]["Font"]["F"] != nullptr, c.isKept)
+            << c.annotation << c.strip;
+    }
+}
+
+TEST(PageAnnotations, StayWithAFormThatOnlyReadersCanLayOut) {
+    const struct {
+        std::string catalog;
+        std::uint32_t strip;
+        bool isKept;
+        std::uint32_t code;
+    } cases[] = {
+        {"/NeedsRendering true/AcroForm<</Fields[4 0 R]/XFA(x)>>", eStripForms, true,
+         PDF_E_XFANEEDSRENDERING},
+        {"/NeedsRendering true/AcroForm<</Fields[4 0 R]/XFA(x)>>", eStripAnnots, true, 0},
+        {"/NeedsRendering false/AcroForm<</Fields[4 0 R]/XFA(x)>>", eStripForms, false, 0},
+        {"/NeedsRendering true/AcroForm<</Fields[4 0 R]>>", eStripForms, false, 0},
+    };
+    for (const auto& c : cases) {
+        CSaved saved(
+            {"/Annots[4 0 R]"}, {"<</Subtype/Widget/FT/Tx/Rect[0 0 9 9]>>"},
+            [&](COptions& options) { options.strip = c.strip; }, c.catalog);
+        EXPECT_EQ(saved.GetDocument().GetAcroForm()["XFA"] != nullptr, c.isKept) << c.catalog;
+        EXPECT_EQ(saved.GetPage(1)["Annots"] != nullptr, c.isKept) << c.catalog;
+        EXPECT_EQ(saved.GetLastCode(), c.code) << c.catalog;
+    }
 }
 
 // A small file can ask for the same work thousands of times. What many annotations share is read once; how
