@@ -76,7 +76,7 @@ public:
     std::optional<CLayer> CodeForeground(TIFF::COCRImage& layer, std::int32_t compression,
                                          std::int32_t quality) {
         const CObjectPtr object = MakeObject(layer);
-        CopyEntries(object, {"Alternates", "StructParent", "ID", "OPI", "Metadata"});
+        CopyEntries(object, {"StructParent", "ID", "Metadata", "AF"});
         return Code(object, layer, compression, quality);
     }
     std::optional<CLayer> CodeColors(TIFF::COCRImage& layer, std::int32_t compression, std::int32_t quality) {

@@ -40,6 +40,12 @@ std::uint64_t GetLossyLimit(const CImage& image, std::uint64_t limit) {
     return IsLossy(image.GetCompression()) ? limit - limit / 20 : limit;
 }
 
+// Coordinates on a map, and other versions to be printed in its place, count on the unit square that it fills
+// (ISO 32000-2, table 87). They would be wrong for a part of it, or for one of its layers.
+bool MustStayWhole(const CObjectPtr& image) {
+    return image["Measure"] || image["PtData"] || image["Alternates"] || image["OPI"];
+}
+
 // What is left of it as a part of the whole; nothing when it wasn't cropped. A mask covers an image whatever
 // size that has.
 std::optional<BSE::CRect> Crop(CImage& image, const CImageRecord& use) {
@@ -225,7 +231,8 @@ CObjectPtr CImagePass::FindStencil(CImage& softMask, const CImageRecord& use) {
 void CImagePass::Change(CWork& work) {
     CImage& image = work.image;
     // A mask covers an image whatever size that has.
-    if (m_options.clipImages && !work.mask) work.area = Crop(image, work.use);
+    const bool mayBeCut = !work.mask && !MustStayWhole(image.GetObject());
+    if (m_options.clipImages && mayBeCut) work.area = Crop(image, work.use);
     if (m_options.reduceColorComplexity && !m_analysis.needsItsColors) {
         TColorCount colors{};
         const bool isReduced = image.ReduceColors(colors);
@@ -236,7 +243,7 @@ void CImagePass::Change(CWork& work) {
     }
     work.isChanged |= work.area.has_value();
     const bool isSplit =
-        (GetAllowed(m_options, image) & kSplitIntoLayers) != 0 && !work.mask && !work.use.isBlended;
+        (GetAllowed(m_options, image) & kSplitIntoLayers) != 0 && mayBeCut && !work.use.isBlended;
     if (isSplit && IsSplittable(image, work.use.resolutionX, work.use.resolutionY)) {
         work.scan = MakeCopy(image.GetObject());
         // Layers are never CMYK. They keep their colours where the whole image might keep them as well.

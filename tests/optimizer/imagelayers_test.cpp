@@ -107,6 +107,7 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
         {"with a small drawing", MakeImage("/ColorSpace/DeviceRGB", MakeDrawing(70)), kContent, 4},
         {"hardly anything but a drawing", MakeImage("/ColorSpace/DeviceRGB", MakeDrawing(360)), kContent, 1},
         {"with a colour key", MakeImage("/ColorSpace/DeviceGray/Mask[0 9]", MakeScan(1)), kContent, 1},
+        {"a map with coordinates", MakeImage("/ColorSpace/DeviceGray/Measure<<>>", MakeScan(1)), kContent, 1},
         {"half transparent", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)), "/Half gs " + kContent, 1},
         {"on a size in whole points", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)),
          "95.6 0 0 96 0 0 cm /X Do", 3},

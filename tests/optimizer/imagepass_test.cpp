@@ -301,6 +301,11 @@ TEST(ImagePass, CropsToWhatThePagesShow) {
     CSaved copied({image, form}, crop, "q " + place + " Q /Y Do");
     EXPECT_EQ(copied.Describe(copied.Get("X")), "64 64 8 DeviceGray ");
 
+    for (const std::string whole : {"/Measure<<>>", "/PtData<<>>", "/Alternates[<<>>]", "/OPI<<>>"}) {
+        CSaved described({Image(64, 64, 8, "/ColorSpace/DeviceGray" + whole, Noise(4096))}, crop, place);
+        EXPECT_EQ(described.Get("X")["Width"].GetInteger(), 64) << whole;
+    }
+
     // Some readers ask the data for their size, so it can't be said that nothing is to be seen.
     CSaved sizeless({SpellStream("/Subtype/Image/Filter/JPXDecode", "")}, crop);
     EXPECT_NE(sizeless.GetContent().find("/X Do"), std::string::npos);
