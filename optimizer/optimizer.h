@@ -44,9 +44,9 @@ public:
 
     // For all saves from now on.
     void SetInfoEntry(std::u16string_view key, std::u16string_view value);
-    // For the saves of this document.
+    // For the saves of this document. Up to 1.7: another label makes no PDF 2.0, which asks for more.
     void SetMinVersion(CVersion::Number version) {
-        m_leastVersion.SetMinVersion(version.major, version.minor);
+        if (version.major == 1) m_leastVersion.SetMinVersion(version.major, version.minor);
     }
     // For the saves of this document, by the font's name without the tag of a subset; false when that can't
     // be one. Only fonts that aren't embedded, or no longer, get new names. "*" unembeds all.

@@ -21,6 +21,12 @@ CString MakeId() {
     return CString(std::move(bytes));
 }
 
+bool IsKnown(CVersion::Number number) {
+    CVersion version;
+    version.SetVersion(number.major, number.minor);
+    return version.GetCode() != 0;
+}
+
 } // namespace
 
 CFile::CFile(BSE::IErrorContext* parent)
@@ -243,8 +249,8 @@ CVersion& CFile::GetVersion() {
 }
 
 void CFile::SetVersion(std::uint32_t major, std::uint32_t minor) {
-    if (major != 1 || minor > 7) return;
     const CVersion::Number version{major, minor};
+    if (!IsKnown(version)) return;
     if (m_parts->writer.HasHeader() && m_parts->header.version < version) {
         if (m_parts->trailer.root)
             m_parts->trailer.root.AddEntry("Version",
@@ -264,7 +270,7 @@ void CFile::ReadCatalogVersion() {
     const auto version = CVersion::ParseNumber(m_parts->trailer.root["Version"].GetName());
     if (version && *version >= m_parts->header.version) m_parts->header.version = *version;
 
-    const bool isKnown = m_parts->header.version.major == 1 && m_parts->header.version.minor <= 7;
+    const bool isKnown = IsKnown(m_parts->header.version);
     const bool isAsClaimed =
         m_parts->version.GetCode() == 0 || m_parts->version.GetVersion() >= m_parts->header.version;
     const BSE::CErrorHandler* handler = GetErrorHandler();

@@ -21,7 +21,7 @@ constexpr Row kVersions[] = {
     {"pdf1.6", 0x1600, {1, 6}},        {"pdf1.7", 0x1700, {1, 7}},        {"pdfa-1a", 0x1402, {1, 4}, 1, A},
     {"pdfa-1b", 0x1401, {1, 4}, 1, B}, {"pdfa-2a", 0x1703, {1, 7}, 2, A}, {"pdfa-2b", 0x1701, {1, 7}, 2, B},
     {"pdfa-2u", 0x1702, {1, 7}, 2, U}, {"pdfa-3a", 0x1713, {1, 7}, 3, A}, {"pdfa-3b", 0x1711, {1, 7}, 3, B},
-    {"pdfa-3u", 0x1712, {1, 7}, 3, U},
+    {"pdfa-3u", 0x1712, {1, 7}, 3, U}, {"pdf2.0", 0x2000, {2, 0}},
 };
 
 template <typename Predicate>
@@ -44,7 +44,10 @@ void CVersion::SetCode(std::uint32_t code) {
 }
 
 void CVersion::SetVersion(std::uint32_t major, std::uint32_t minor) {
-    SetCode(major == 1 && minor <= 7 ? 0x1000 + minor * 0x100 : 0);
+    const Row* row = FindRow([=](const Row& candidate) {
+        return candidate.part == 0 && candidate.version == Number{major, minor};
+    });
+    SetCode(row ? row->code : 0);
 }
 
 void CVersion::SetPDFA(std::uint32_t part, Conformance conformance) {

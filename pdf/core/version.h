@@ -8,7 +8,8 @@
 
 namespace PDF {
 
-// The codes are known to hosts: 0x1000 to 0x1700 for PDF 1.0 to 1.7, others for the PDF/A levels, 0 for none.
+// The codes are known to hosts: 0x1000 to 0x1700 for PDF 1.0 to 1.7, 0x2000 for 2.0, others for the PDF/A
+// levels, 0 for none.
 class CVersion {
 public:
     struct Number {

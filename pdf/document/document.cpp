@@ -245,9 +245,12 @@ const CVersion& CDocument::GetVersion() {
     if (IsOpen() && !std::exchange(m_isVersionKnown, true)) {
         m_version = GetMetadata().GetIdentification();
         const CVersion::Number number = m_file->GetFileVersion();
-        if (m_version.GetCode() == 0) m_version.SetVersion(number.major, number.minor);
-        // We write nothing later than 1.7; 1.4 would hide what such files contain.
-        if (m_version.GetCode() == 0 && number > CVersion::Number{1, 7}) m_version.SetVersion(1, 7);
+        // The parts of PDF/A that we know rest on PDF 1. Of versions that don't exist we take the last one
+        // before: 1.4 would hide what such files contain.
+        if (number.major >= 2)
+            m_version.SetVersion(2, 0);
+        else if (!m_version.IsPDFA())
+            m_version.SetVersion(number.major, std::min(number.minor, 7u));
     }
     return m_version;
 }

@@ -85,7 +85,8 @@ public:
         return CPage(m_pages ? m_pages->GetPage(number) : CObjectPtr());
     }
 
-    // Of an opened document: the PDF/A level that its metadata claim, else the version of the file.
+    // Of an opened document: the PDF/A level that its metadata claim, else the version of the file. No file
+    // of version 2.0 counts as PDF/A.
     [[nodiscard]] const CVersion& GetVersion() override;
     void SetVersion(const CVersion& version);
     void SetVersionCode(std::uint32_t code) { SetVersion(CVersion(code)); }

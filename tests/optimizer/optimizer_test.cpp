@@ -40,10 +40,16 @@ const std::vector<std::string> kWholeDocument = {
     SpellStream("/Subtype/Form/BBox[0 0 1 1]", "0 0 1 1 re f"),
 };
 
-CMemory Save(COptimizer& optimizer) {
+CMemory Save(COptimizer& optimizer, const CProtection& protection = {}) {
     const auto output = BSE::MakeObject<BSE::CMemoryStream>();
-    EXPECT_TRUE(optimizer.SaveAs(output));
+    EXPECT_TRUE(optimizer.SaveAs(output, protection));
     return output;
+}
+
+std::string SpellPacket(const std::string& attributes, const std::string& elements = {}) {
+    return SpellStream("",
+                       "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description " +
+                           attributes + ">" + elements + "</rdf:Description></rdf:RDF>");
 }
 
 // Random identifiers are escaped and so differ in length. They end the trailer.
@@ -180,6 +186,44 @@ TEST(Optimizer, ClaimsOnlyWhatIsLeftOfPDFA) {
     CDocument copy;
     ASSERT_TRUE(copy.Open(Save(optimizer)));
     EXPECT_EQ(copy.GetVersion().GetName(), "pdf1.6");
+}
+
+// PDF/UA-2 rests on it. So does PDF/A-4, whose other rules we don't know.
+TEST(Optimizer, WritesVersion2AsVersion2) {
+    const struct {
+        const char* header;
+        std::string catalog;
+        std::string archive;
+        bool isLinearized;
+        const char16_t* password;
+    } cases[] = {
+        {"%PDF-2.0", "", "", false, u""},
+        {"%PDF-2.0", "", "a:part='4' a:rev='2020' a:conformance='F'", true, u""},
+        {"%PDF-1.7", "/Version/2.0", "a:part='3' a:conformance='B'", false, u""},
+        {"%PDF-1.7", "/Version/2.0", "", false, u"owner"},
+        {"%PDF-2.1", "", "", true, u"owner"},
+    };
+    for (const auto& [header, catalog, archive, isLinearized, password] : cases) {
+        SCOPED_TRACE(header + catalog + archive);
+        std::string text =
+            SpellFile({"<</Pages 2 0 R/Metadata 4 0 R" + catalog + ">>", "<</Kids[3 0 R]>>", "<</Type/Page>>",
+                       SpellPacket("xmlns:u='http://www.aiim.org/pdfua/ns/id/' u:part='2' "
+                                   "xmlns:a='http://www.aiim.org/pdfa/ns/id/' " +
+                                   archive)});
+        COptimizer optimizer(nullptr);
+        ASSERT_TRUE(optimizer.Open(MakeMemory(text.replace(0, 8, header))));
+        optimizer.GetOptions().linearize = isLinearized;
+        CProtection protection;
+        protection.ownerPassword = CTextString(password);
+        const CMemory saved = Save(optimizer, protection);
+        EXPECT_EQ(ReadText(saved).substr(0, 8), "%PDF-2.0");
+        CDocument copy;
+        ASSERT_TRUE(copy.Open(saved));
+        const XMP::CMeta& xmp = *copy.GetMetadata().GetXMP();
+        EXPECT_EQ(GetText(xmp.GetProperty(XMP::Ns::pdf, "PDFVersion")), "2.0");
+        EXPECT_EQ(GetText(xmp.GetProperty(XMP::Ns::pdfuaid, "part")), "2");
+        for (const auto& property : xmp.GetProperties()) EXPECT_NE(property.ns, XMP::Ns::pdfaid);
+    }
 }
 
 // PDF/X, in both places.

@@ -320,10 +320,10 @@ TEST(Documents, KnowTheirVersion) {
         EXPECT_EQ(document.GetVersion().GetCode(), c.code) << c.packet;
     }
     std::string text = SpellFile({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[]>>"});
-    text.replace(0, 8, "%PDF-2.0");
+    text.replace(0, 8, "%PDF-1.9");
     CDocument later;
     ASSERT_TRUE(later.Open(MakeMemory(text)));
-    EXPECT_EQ(later.GetVersion().GetCode(), 0x1700u) << "the latest that we write";
+    EXPECT_EQ(later.GetVersion().GetCode(), 0x1700u) << "the last one before";
 
     CDocument raised;
     raised.SetVersionCode(0x1401);
