@@ -63,6 +63,13 @@ std::string GetDefaultText(XMP::CArray& languages, const Entry& entry) {
     return text;
 }
 
+// Repaired packets have the default language first.
+bool HasText(const XMP::CMeta& xmp, const Entry& entry) {
+    const XMP::CNode* node = xmp.GetProperty(entry.ns, entry.name);
+    const auto* array = dynamic_cast<const XMP::CArray*>(node);
+    return !GetText(array ? array->GetAt(0) : node).empty();
+}
+
 // As the information dictionary has it.
 std::string GetText(XMP::CMeta& xmp, const Entry& entry) {
     XMP::CNode* node = xmp.GetProperty(entry.ns, entry.name);
@@ -265,16 +272,19 @@ void CMetadata::CreateXMP() {
     Synchronise(false);
 }
 
-// The dictionary says what the XMP says, and fills in what that doesn't say unless it is complete.
+// The dictionary says what the XMP says, and fills in what that doesn't say unless it is complete. Outside
+// PDF/A nothing in it is overruled or deleted: many programs change it and leave the packet as it was.
 void CMetadata::Synchronise(bool isXMPComplete) {
     for (const Entry& entry : kEntries) {
+        const bool isKept = !m_version.IsPDFA() && m_info[entry.key].IsString();
+        if (isKept && HasText(*m_xmp, entry)) continue;
         std::string text = GetText(*m_xmp, entry);
         if (text.empty() && !isXMPComplete) {
             if (const std::u16string info = GetInfoText(entry.key); !info.empty())
                 SetText(*m_xmp, entry, BSE::ToUtf8(ReplaceControls(info)));
             text = GetText(*m_xmp, entry);
         }
-        SetInfoText(entry.key, BSE::ToUtf16(text));
+        if (!text.empty() || !isKept) SetInfoText(entry.key, BSE::ToUtf16(text));
     }
     if (m_xmp->GetProperty(Ns::pdf, "Keywords") && !m_xmp->GetProperty(Ns::dc, "subject"))
         SetSubjects(*m_xmp);

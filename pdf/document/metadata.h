@@ -1,4 +1,4 @@
-// What a document says about itself: the information dictionary and the XMP packet, kept in step.
+// What a document says about itself: the information dictionary and the XMP packet.
 #pragma once
 
 #include "metadata/xmp/history.h"
@@ -13,8 +13,9 @@
 
 namespace PDF {
 
-// Where both places have a value, that of the XMP counts. PDF/A has rules of its own for much of what happens
-// here, so the version of the document is needed throughout.
+// What is set goes to both places, and what one of them lacks is filled in from the other. Where they differ,
+// nothing tells which is right, and both stay; only in PDF/A the XMP counts. That has rules of its own for
+// much of what happens here, so the version of the document is needed throughout.
 class CMetadata {
 public:
     // Of a document as it is: both objects may be empty. What is wrong with the XMP is reported to the file.

@@ -47,7 +47,7 @@ std::string ShowXMP(const XMP::CMeta* meta) {
 
 } // namespace
 
-TEST(Metadata, SayTheSameInBothPlaces) {
+TEST(Metadata, CompleteEachOther) {
     const struct {
         const char* info;
         const char* xmp;
@@ -55,14 +55,19 @@ TEST(Metadata, SayTheSameInBothPlaces) {
         const char* newXMP;
     } cases[] = {
         {"/Title(a)/Own(b)", "", "/Title(a)/Own(b)", ""},
-        // The XMP counts where both have a value, and the dictionary where the XMP has none.
-        {"/Title(old)/Author(Ann)/Keywords(one;two  \"b,c\" d e)/Own(b)", "dc:title=alt(new@x-default)",
+        // Both stay where both have a value, and the dictionary counts where the XMP has none.
+        {"/Title(new)/Author(Ann)/Keywords(one;two  \"b,c\" d e)/Own(b)", "dc:title=alt(old@x-default)",
          "/Title(new)/Author(Ann)/Keywords(one;two  \"b,c\" d e)/Own(b)",
-         "dc:title=alt(new@x-default); dc:creator=seq(Ann); dc:subject=bag(one; two; b,c; d e); "
+         "dc:title=alt(old@x-default); dc:creator=seq(Ann); dc:subject=bag(one; two; b,c; d e); "
          "pdf:Keywords=one;two  \"b,c\" d e"},
         {"/Title(a\\007\\tb)/Creator(c)", "xmp:CreatorTool=", "/Title(a \tb)/Creator(c)",
          "xmp:CreatorTool=c; dc:title=alt(a \tb@x-default)"},
-        {"/Title(a)", "dc:title=alt(b@de)", "/Title(b)", "dc:title=alt(b@x-default; b@de)"},
+        {"/Title()/Author(Ann; Bob)/CreationDate(D:2001)",
+         "dc:title=alt(b@de); dc:creator=seq(Ann; Bob); xmp:CreateDate=2020-01-02T03:04Z",
+         "/Title()/Author(Ann; Bob)/CreationDate(D:2001)",
+         "dc:title=alt(b@de); dc:creator=seq(Ann; Bob); xmp:CreateDate=2020-01-02T03:04Z"},
+        {"/CreationDate(Monday)", "pdf:Trapped=False", "/CreationDate(Monday)", "pdf:Trapped=False"},
+        {"", "dc:title=alt(b@de)", "/Title(b)", "dc:title=alt(b@x-default; b@de)"},
         {"/CreationDate(D:20200102030405Z)", "xmp:CreateDate=soon", "/CreationDate(D:20200102030405Z)",
          "xmp:CreateDate=2020-01-02T03:04:05Z"},
         {"/CreationDate(2020-01-02T03:04:05+01:00)", "pdf:Trapped=False",
@@ -74,8 +79,8 @@ TEST(Metadata, SayTheSameInBothPlaces) {
          "xmp:CreateDate=2020-01-02T03:04:00+01:00"},
         {"", "dc:creator=seq(Ann; Bob)", "/Author(Ann)", "dc:creator=seq(Ann; Bob)"},
         {"/Title(a)", "dc:title=alt(@x-default; b@de)", "/Title(a)", "dc:title=alt(a@x-default; b@de)"},
-        // PDF/A takes one author, and at its higher levels the dictionary adds nothing.
-        {"/Title(a)", "dc:creator=seq(Ann; Bob); pdfaid:part=1; pdfaid:conformance=B",
+        // In PDF/A the XMP counts. It takes one author, and at its higher levels the dictionary adds nothing.
+        {"/Title(a)/Author(Cy)", "dc:creator=seq(Ann; Bob); pdfaid:part=1; pdfaid:conformance=B",
          "/Title(a)/Author(Ann, Bob)",
          "dc:creator=seq(Ann, Bob); dc:title=alt(a@x-default); pdfaid:part=1; pdfaid:conformance=B"},
         {"/Title(a)", "dc:creator=seq(Ann); pdfaid:part=2; pdfaid:conformance=U", "/Author(Ann)",
