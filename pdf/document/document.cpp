@@ -8,12 +8,31 @@
 #include "pdf/document/filespec.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 namespace PDF {
 namespace {
 
 // All permissions of ISO 32000-1, table 22.
 constexpr std::uint32_t kAllPermissions = 0xF3C;
+
+// Nearly every object can have files associated with it (ISO 32000-2, 14.13), and a file specification may
+// hold several, and related ones (7.11.4).
+bool ReachesOtherFiles(const CObjectPtr& catalog, const CObjectPtr& file) {
+    std::vector<CObjectPtr> pending{catalog};
+    std::unordered_set<std::uint32_t> seen;
+    while (!pending.empty()) {
+        const CObjectPtr object = std::move(pending.back());
+        pending.pop_back();
+        if (object.IsIndirect() && !seen.insert(object.GetObjNumber()).second) continue;
+        if (object["RF"]) return true;
+        for (const auto& [platform, embedded] : Entries(object["EF"]))
+            if (embedded != file) return true;
+        for (const auto& [key, value] : Entries(object)) pending.push_back(value);
+        for (const CObjectPtr& element : Elements(object)) pending.push_back(element);
+    }
+    return false;
+}
 
 } // namespace
 
@@ -70,7 +89,7 @@ void CDocument::RenewContentBudget() {
 void CDocument::OpenInitialDocument() {
     const CObjectPtr name = m_catalog["Collection"]["D"];
     const CObjectPtr embedded = name ? CFileSpec(ReadEmbeddedFiles(name)).GetEmbeddedFile() : CObjectPtr();
-    if (!embedded || HasOtherFiles(embedded)) return;
+    if (!embedded || ReachesOtherFiles(m_catalog, embedded)) return;
     const BSE::CByteStreamPtr data = embedded.GetDecodedStream();
     if (!data.IsValid()) return;
     const auto copy = BSE::MakeObject<BSE::CTempFileStream>();
@@ -81,19 +100,6 @@ void CDocument::OpenInitialDocument() {
     m_initialFile = std::move(file);
     m_file = m_initialFile.get();
     ReadCatalog();
-}
-
-// Among the attachments of the document and of its pages.
-bool CDocument::HasOtherFiles(const CObjectPtr& file) {
-    const auto isOther = [&](const CObjectPtr& specification) {
-        const CObjectPtr embedded = CFileSpec(specification).GetEmbeddedFile();
-        return embedded && embedded != file;
-    };
-    if (std::ranges::any_of(CNameTree(m_catalog["Names"]["EmbeddedFiles"]).GetValues(), isOther)) return true;
-    for (int number = 1; number <= GetPageCount(); ++number)
-        for (const CObjectPtr& annotation : Elements(GetPage(number).GetObject()["Annots"]))
-            if (isOther(annotation["FS"])) return true;
-    return false;
 }
 
 bool CDocument::Create(BSE::CByteStreamPtr stream, const CProtection& protection, bool unbuffered) {

@@ -136,7 +136,6 @@ private:
 
     void ReadCatalog();
     void OpenInitialDocument();
-    [[nodiscard]] bool HasOtherFiles(const CObjectPtr& file);
     void CloseInitialDocument();
     bool Protect(const CProtection& protection);
     void CreateCatalog();

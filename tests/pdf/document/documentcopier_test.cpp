@@ -377,7 +377,7 @@ TEST(Documents, KeepPDFAUnprotectedAndTagged) {
     EXPECT_TRUE(copy.GetCatalog()["StructTreeRoot"]["ClassMap"]["P"]["O"].IsName("Layout"));
 }
 
-// One that holds anything else, in its list or on a page, stays what it is.
+// One that holds anything else, wherever that is, stays what it is.
 TEST(Documents, OpenTheOnlyDocumentOfCollections) {
     const std::string inner = SpellFile({"<</Type/Catalog/Pages 2 0 R/Inner true>>", "<</Kids[]>>"});
     struct Case {
@@ -392,6 +392,9 @@ TEST(Documents, OpenTheOnlyDocumentOfCollections) {
              Case{inner, "(c)<</EF<</UF 5 0 R>>>>", "/FS(elsewhere)", true},
              Case{inner, "(c)" + other, "", false},
              Case{inner, "", "/FS" + other, false},
+             Case{inner, "", "/AF[" + other + "]", false},
+             Case{inner, "(c)<</EF<</F 5 0 R>>/RF<</F[(d)6 0 R]>>>>", "", false},
+             Case{inner, "(c)<</EF<</UF 5 0 R/Mac 6 0 R>>>>", "", false},
              Case{"no PDF", "", "", false},
          }) {
         CDocument document;
