@@ -148,9 +148,20 @@ bool CCopyPass::CopyInfo() {
         if (!CDocumentCopier::CopyInfo()) return false;
         metadata.AddHistoryEvent("optimized");
     }
-    if (IsStripped(eStripStructTree)) metadata.DropAccessibilityClaim();
-    if (IsStripped(eStripOutputIntents) || m_options.colorConversion == eConvRGB) metadata.DropPrintClaim();
+    if (IsStripped(eStripStructTree) || m_hasUnembeddedFonts) metadata.DropAccessibilityClaim();
+    if (BreaksPrintClaim()) metadata.DropPrintClaim();
     return true;
+}
+
+// PDF/X rests on an output intent with colours that it describes, on embedded fonts, and from PDF/X-4 on also
+// on the XMP. It allows no encryption. A version that the input had already is none of our doing.
+bool CCopyPass::BreaksPrintClaim() const {
+    if (IsStripped(eStripOutputIntents) || m_options.colorConversion == eConvRGB) return true;
+    const std::optional<CVersion::Number> latest = GetOutput().GetMetadata().GetPrintVersion();
+    if (!latest) return false;
+    const bool needsXMP = *latest >= CVersion::Number{1, 6};
+    return m_hasUnembeddedFonts || (needsXMP && IsStripped(eStripMetadata)) || GetTarget().GetEncrypt() ||
+           GetOutput().GetVersion().GetVersion() > std::max(*latest, GetInput().GetVersion().GetVersion());
 }
 
 bool CCopyPass::CopyPage(int number) {

@@ -25,6 +25,9 @@ public:
           m_redundantObjects(redundantObjects), m_images(*this, input, output, options, analysis),
           m_content(input, output, *this, options, analysis, m_images, redundantObjects) {}
 
+    // Before the save: claims that rest on embedded fonts are left out.
+    void SetHasUnembeddedFonts(bool has) { m_hasUnembeddedFonts = has; }
+
     // After the save: the input was signed, which no copy is.
     [[nodiscard]] bool HasLostSignatures() const { return m_hasLostSignatures; }
 
@@ -50,6 +53,7 @@ private:
     void CopyCatalogEntry(std::string_view key, const CObjectPtr& value) override;
 
     [[nodiscard]] bool IsStripped(std::uint32_t parts) const { return (m_options.strip & parts) != 0; }
+    [[nodiscard]] bool BreaksPrintClaim() const;
     [[nodiscard]] bool IsLeftOut(const CObjectPtr& dictionary, std::string_view key) const;
     [[nodiscard]] bool IsGone(const CObjectPtr& object) const;
     void SetGone(const CObjectPtr& object) const;
@@ -71,6 +75,7 @@ private:
     CObjectPtr m_gone; // null, as an object of the output: stands for annotations and fields that are gone
     std::vector<int> m_keptFields; // their places in the form's array
     bool m_hasLostSignatures = false;
+    bool m_hasUnembeddedFonts = false;
     bool m_isInAppearance = false;
     // The document has chosen the keys of the dictionary being copied; of the next one that is met.
     bool m_hasChosenKeys = false;

@@ -282,8 +282,11 @@ bool CImagePass::ConvertMattedToGray(CWork& work) {
 
 CImageCodings CImagePass::GetCodings(const CImageRecord& use, std::uint32_t allowed) const {
     const CVersion& version = m_output.GetVersion();
-    if (version.IsPDFA()) allowed &= ~GetBit(eComprLZW);
+    const std::optional<CVersion::Number> print = m_output.GetMetadata().GetPrintVersion();
+    if (version.IsPDFA() || print) allowed &= ~GetBit(eComprLZW);
     if (version.GetPart() == 1) allowed &= ~GetBit(eComprJPEG2000);
+    // PDF/X-1a and X-3 forbid JBIG2 even where they rest on PDF 1.4, which has it.
+    if (print && *print < CVersion::Number{1, 5}) allowed &= ~(GetBit(eComprJPEG2000) | GetBit(eComprJBIG2));
     return {allowed, m_options.imageQuality, m_options.jpegOuterCompression, use.resolutionX,
             use.resolutionY};
 }

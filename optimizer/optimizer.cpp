@@ -67,6 +67,7 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
         CVersion version = GetOutputVersion();
         if (fonts.HasUnembeddedFonts()) DropPDFA(version);
         copy.SetVersion(version);
+        copy.SetHasUnembeddedFonts(fonts.HasUnembeddedFonts());
         copy.SetLinearize(m_options.linearize);
         for (const auto& [key, value] : m_infoEntries) copy.SetInfoEntry(key, value);
         if (!copy.SaveAs(std::move(stream), protection)) return false;

@@ -46,6 +46,9 @@ inline constexpr Uri pdfaProperty = "http://www.aiim.org/pdfa/ns/property#";
 inline constexpr Uri pdfaType = "http://www.aiim.org/pdfa/ns/type#";
 inline constexpr Uri pdfaField = "http://www.aiim.org/pdfa/ns/field#";
 
+// Declarations of conformity with further specifications.
+inline constexpr Uri pdfd = "http://pdfa.org/declarations/";
+
 // Electronic invoices: the release candidate and version 1.0.
 inline constexpr Uri zfCandidate = "urn:ferd:pdfa:invoice:rc#";
 inline constexpr Uri zf = "urn:ferd:pdfa:CrossIndustryDocument:invoice:1p0#";

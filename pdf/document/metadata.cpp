@@ -164,6 +164,20 @@ void RemoveProperties(XMP::CMeta& xmp, std::string_view ns) {
         if (property.ns == ns) xmp.RemoveProperty(ns, property.name);
 }
 
+// Those that name the specification, or one of its levels.
+void RemoveDeclarations(XMP::CMeta& xmp, std::string_view specification) {
+    const auto* declarations = dynamic_cast<XMP::CArray*>(xmp.GetProperty(Ns::pdfd, "declarations"));
+    if (!declarations) return;
+    auto others = xmp.NewArray(declarations->GetKind());
+    for (const XMP::CNodePtr& item : declarations->GetItems()) {
+        const auto* fields = dynamic_cast<const XMP::CStructure*>(item.get());
+        if (!fields || !GetText(fields->GetProperty(Ns::pdfd, "conformsTo")).starts_with(specification))
+            others->Append(XMP::Copy(*item, xmp));
+    }
+    xmp.RemoveProperty(Ns::pdfd, "declarations");
+    if (others->GetCount() > 0) xmp.SetProperty(Ns::pdfd, "declarations", std::move(others));
+}
+
 const XMP::CSchemaDescriptionPool& GetSchemaSet(const CVersion& version) {
     constexpr XMP::SchemaSet sets[] = {XMP::SchemaSet::Xmp2005, XMP::SchemaSet::PdfA1, XMP::SchemaSet::PdfA2,
                                        XMP::SchemaSet::PdfA3};
@@ -209,7 +223,23 @@ CVersion CMetadata::GetIdentification() const {
 }
 
 void CMetadata::DropAccessibilityClaim() {
-    if (m_xmp) RemoveProperties(*m_xmp, Ns::pdfuaid);
+    if (!m_xmp) return;
+    RemoveProperties(*m_xmp, Ns::pdfuaid);
+    RemoveDeclarations(*m_xmp, std::string(Ns::pdfd) + "wtpdf");
+}
+
+// The parts of ISO 15930 call themselves "PDF/X-1a:2001", "PDF/X-3:2003", "PDF/X-4p" and so on. The early
+// ones do so in the dictionary, the later ones in the XMP, in more than one namespace.
+std::optional<CVersion::Number> CMetadata::GetPrintVersion() const {
+    constexpr std::string_view kKey = "GTS_PDFXVersion";
+    std::string claim = BSE::ToUtf8(GetInfoText(kKey));
+    if (m_xmp)
+        for (const XMP::CStructure::Property& property : m_xmp->GetProperties())
+            if (claim.empty() && property.name == kKey) claim = GetText(property.node);
+    if (claim.empty()) return std::nullopt;
+    if (claim.starts_with("PDF/X-6")) return {{2, 0}};
+    if (claim.starts_with("PDF/X-4") || claim.starts_with("PDF/X-5")) return {{1, 6}};
+    return {{1, claim.ends_with("2003") ? 4u : 3u}};
 }
 
 void CMetadata::DropPrintClaim() {

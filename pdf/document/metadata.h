@@ -7,6 +7,7 @@
 #include "pdf/core/version.h"
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -30,9 +31,11 @@ public:
     void CopyXMP(const CMetadata& source);
     // The PDF/A level that the XMP claims; none when it claims none that we know.
     [[nodiscard]] CVersion GetIdentification() const;
-    // PDF/UA rests on the structure tree.
+    // PDF/UA, and the declarations of well-tagged PDF.
     void DropAccessibilityClaim();
-    // PDF/X and its kin rest on an output intent, and on colours that it describes.
+    // The latest version of PDF that the claimed part of PDF/X allows; nothing without such a claim.
+    [[nodiscard]] std::optional<CVersion::Number> GetPrintVersion() const;
+    // PDF/X and its kin.
     void DropPrintClaim();
 
     // In both places; an empty text removes what both have. A text that isn't a date changes no date.

@@ -60,7 +60,8 @@ struct CParts {
     std::string encoding = "/Encoding/WinAnsiEncoding";
     std::string program = MakeProgram();
     std::string otherProgram = program;
-    std::string toUnicode = ""; // object 11
+    std::string toUnicode = "";    // object 11
+    std::string metadata = "null"; // object 12
 };
 
 std::string Replace(std::string text, const std::string& from, const std::string& to) {
@@ -89,6 +90,7 @@ std::string MakeDocument(const CParts& parts = {}) {
         SpellStream("", parts.program),
         SpellStream("", parts.otherProgram),
         SpellStream("", parts.toUnicode),
+        parts.metadata,
     });
 }
 
@@ -342,6 +344,22 @@ TEST(FontPass, KeepsTrueTypeProgramsThatAloneTellWhatCodesShow) {
             "/Flags 32", test.flags));
         EXPECT_TRUE(saver.GetOptimizer().UnembedFont(u"*"));
         EXPECT_EQ(saver.Save({})[0] == "Own", test.isUnembedded) << test.flags << test.encoding << test.shown;
+    }
+}
+
+TEST(FontPass, ClaimsGoWithTheEmbeddedFontsThatTheyRestOn) {
+    const std::string packet =
+        SpellPacket("xmlns:x='http://www.npes.org/pdfx/ns/id/' x:GTS_PDFXVersion='PDF/X-4' "
+                    "xmlns:pdfuaid='http://www.aiim.org/pdfua/ns/id/' pdfuaid:part='1'");
+    for (const bool isUnembedded : {false, true}) {
+        COptimizer optimizer(nullptr);
+        ASSERT_TRUE(
+            optimizer.Open(MakeMemory(MakeDocument({.catalog = "/Metadata 12 0 R", .metadata = packet}))));
+        EXPECT_TRUE(optimizer.UnembedFont(isUnembedded ? u"Own" : u"Other"));
+        const auto output = BSE::MakeObject<BSE::CMemoryStream>();
+        ASSERT_TRUE(optimizer.SaveAs(output));
+        for (const char* claim : {"GTS_PDFXVersion", "pdfuaid:part"})
+            EXPECT_EQ(ReadText(output).find(claim) == std::string::npos, isUnembedded) << claim;
     }
 }
 

@@ -332,14 +332,34 @@ TEST(ImagePass, ScalesDownWhatIsAboveTheThreshold) {
     }
 }
 
-TEST(ImagePass, UsesOnlyCodingsThatTheVersionAllows) {
-    const std::string metadata = SpellStream(
-        "/Type/Metadata/Subtype/XML",
-        "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
-        "xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='1' pdfaid:conformance='B'/></rdf:RDF>");
-    const std::string image = Image(64, 64, 8, "/ColorSpace/DeviceRGB", Waves(64, 64, 3));
-    CSaved archived({image, metadata}, Force(eComprJPEG2000), "72 0 0 72 0 0 cm /X Do", "/Metadata 6 0 R");
-    EXPECT_EQ(archived.Describe(archived.Get("X")), "64 64 8 DeviceRGB FlateDecode");
+TEST(ImagePass, UsesOnlyCodingsThatTheClaimsAllow) {
+    const struct {
+        std::string claim;
+        Compression compression;
+        std::string_view filter;
+        std::uint32_t strip = 0;
+    } cases[] = {
+        {"a:part='1' a:conformance='B'", eComprJPEG2000, "FlateDecode"},
+        {"x:GTS_PDFXVersion='PDF/X-1:2001'", eComprJPEG2000, "FlateDecode"},
+        {"x:GTS_PDFXVersion='PDF/X-1:2001'", eComprJPEG2000, "JPXDecode", eStripOutputIntents},
+        {"x:GTS_PDFXVersion='PDF/X-3:2003'", eComprJBIG2, "FlateDecode"},
+        {"x:GTS_PDFXVersion='PDF/X-4'", eComprJPEG2000, "JPXDecode"},
+        {"x:GTS_PDFXVersion='PDF/X-4'", eComprLZW, "FlateDecode"},
+    };
+    for (const auto& test : cases) {
+        const std::string metadata = SpellPacket("xmlns:a='http://www.aiim.org/pdfa/ns/id/' "
+                                                 "xmlns:x='http://www.npes.org/pdfx/ns/id/' " +
+                                                 test.claim);
+        const std::string image = test.compression == eComprJPEG2000
+                                      ? Image(64, 64, 8, "/ColorSpace/DeviceRGB", Waves(64, 64, 3))
+                                      : Image(64, 64, 1, "/ColorSpace/DeviceGray", Noise(512));
+        const auto setOptions = [&](COptions& options) {
+            Force(test.compression)(options);
+            options.strip = test.strip;
+        };
+        CSaved saved({image, metadata}, setOptions, "72 0 0 72 0 0 cm /X Do", "/Metadata 6 0 R");
+        EXPECT_EQ(saved.Get("X")["Filter"].GetName(), test.filter) << test.claim;
+    }
 }
 
 TEST(ImagePass, PalettesDontTurnIntoPhotographs) {

@@ -46,12 +46,6 @@ CMemory Save(COptimizer& optimizer, const CProtection& protection = {}) {
     return output;
 }
 
-std::string SpellPacket(const std::string& attributes, const std::string& elements = {}) {
-    return SpellStream("",
-                       "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description " +
-                           attributes + ">" + elements + "</rdf:Description></rdf:RDF>");
-}
-
 // Random identifiers are escaped and so differ in length. They end the trailer.
 std::string WithoutDatesAndIds(const CMemory& file) {
     std::string text = ReadText(file);
@@ -227,31 +221,64 @@ TEST(Optimizer, WritesVersion2AsVersion2) {
 }
 
 // PDF/X, in both places.
-TEST(Optimizer, ClaimsToBeReadyForPrintAsLongAsTheColoursStay) {
-    std::string text = SpellFile(
-        {"<</Pages 2 0 R/Metadata 3 0 R>>", "<</Kids[]>>",
-         SpellStream("",
-                     "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
-                     "xmlns:x='http://www.npes.org/pdfx/ns/id/' x:GTS_PDFXVersion='PDF/X-4'/></rdf:RDF>")});
-    const std::string_view trailer = "trailer\n<<";
-    text.insert(text.rfind(trailer) + trailer.size(), "/Info<</GTS_PDFXVersion(PDF/X-4)/GTS_Other(x)>>");
-    struct Case {
-        std::uint32_t strip;
-        std::int32_t conversion;
+TEST(Optimizer, ClaimsToBeReadyForPrintAsLongAsThatIsTrue) {
+    const struct {
+        std::string claim;
         bool isClaimed;
+        std::uint32_t strip = 0;
+        std::int32_t conversion = eConvNone;
+        CVersion::Number version = {};
+        const char16_t* password = u"";
+    } cases[] = {
+        {.claim = "PDF/X-4", .isClaimed = true, .conversion = eConvCMYK},
+        {.claim = "PDF/X-4", .isClaimed = false, .conversion = eConvRGB},
+        {.claim = "PDF/X-4", .isClaimed = false, .strip = eStripOutputIntents},
+        {.claim = "PDF/X-4", .isClaimed = false, .strip = eStripMetadata},
+        {.claim = "PDF/X-3:2002", .isClaimed = true, .strip = eStripMetadata},
+        {.claim = "PDF/X-4", .isClaimed = true, .version = {1, 6}},
+        {.claim = "PDF/X-4", .isClaimed = false, .version = {1, 7}},
+        {.claim = "PDF/X-1a:2003", .isClaimed = true, .version = {1, 4}},
+        {.claim = "PDF/X-1:2001", .isClaimed = false, .version = {1, 4}},
+        {.claim = "PDF/X-4", .isClaimed = false, .password = u"owner"},
     };
-    for (const auto& [strip, conversion, isClaimed] :
-         {Case{0, eConvCMYK, true}, Case{eStripOutputIntents, eConvNone, false}, Case{0, eConvRGB, false}}) {
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        std::string text = SpellFile(
+            {"<</Pages 2 0 R/Metadata 3 0 R>>", "<</Kids[]>>",
+             SpellPacket("xmlns:x='http://www.npes.org/pdfx/ns/id/' x:GTS_PDFXVersion='" + test.claim + "'")},
+            "/Info<</GTS_PDFXVersion(" + test.claim + ")/GTS_Other(x)>>");
         COptimizer optimizer(nullptr);
-        ASSERT_TRUE(optimizer.Open(MakeMemory(text)));
-        optimizer.GetOptions().strip = strip;
-        optimizer.GetOptions().colorConversion = conversion;
+        ASSERT_TRUE(optimizer.Open(MakeMemory(text.replace(0, 8, "%PDF-1.3"))));
+        optimizer.GetOptions().strip = test.strip;
+        optimizer.GetOptions().colorConversion = test.conversion;
+        optimizer.SetMinVersion(test.version);
+        CProtection protection;
+        protection.ownerPassword = CTextString(test.password);
         CDocument copy;
-        ASSERT_TRUE(copy.Open(Save(optimizer)));
-        EXPECT_EQ(copy.GetFile().GetInfo()["GTS_PDFXVersion"] != nullptr, isClaimed);
+        ASSERT_TRUE(copy.Open(Save(optimizer, protection)));
+        EXPECT_EQ(copy.GetFile().GetInfo()["GTS_PDFXVersion"] != nullptr, test.isClaimed);
         EXPECT_TRUE(copy.GetFile().GetInfo()["GTS_Other"]);
+        if (test.strip == eStripMetadata) continue;
         const std::string packet = ReadText(copy.GetCatalog()["Metadata"].GetDecodedStream());
-        EXPECT_EQ(packet.find("GTS_PDFXVersion") != packet.npos, isClaimed);
+        EXPECT_EQ(packet.find("GTS_PDFXVersion") != packet.npos, test.isClaimed);
+    }
+}
+
+TEST(Optimizer, DeclaresNoGoodTagsWithoutTheStructure) {
+    const auto declare = [](const std::string& uri) {
+        return "<rdf:li rdf:parseType='Resource'><d:conformsTo>" + uri + "</d:conformsTo></rdf:li>";
+    };
+    COptimizer optimizer(nullptr);
+    ASSERT_TRUE(optimizer.Open(MakeMemory(SpellFile(
+        {"<</Pages 2 0 R/Metadata 3 0 R>>", "<</Kids[]>>",
+         SpellPacket("xmlns:d='http://pdfa.org/declarations/'",
+                     "<d:declarations><rdf:Bag>" + declare("http://pdfa.org/declarations/wtpdf#reuse1.0") +
+                         declare("urn:other") + "</rdf:Bag></d:declarations>")}))));
+    for (const bool isStripped : {false, true}) {
+        optimizer.GetOptions().strip = isStripped ? eStripStructTree : eStripThumb;
+        const std::string text = ReadText(Save(optimizer));
+        EXPECT_EQ(text.find("wtpdf") == text.npos, isStripped);
+        EXPECT_NE(text.find("urn:other"), text.npos);
     }
 }
 

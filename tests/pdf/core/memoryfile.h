@@ -38,6 +38,14 @@ using CMemory = BSE::CObjectPtr<BSE::CMemoryStream>;
     return memory;
 }
 
+// A stream of XMP with one description.
+[[nodiscard]] inline std::string SpellPacket(const std::string& attributes,
+                                             const std::string& elements = {}) {
+    return SpellStream("",
+                       "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description " +
+                           attributes + ">" + elements + "</rdf:Description></rdf:RDF>");
+}
+
 // A cross-reference stream whose rows are written out plainly.
 [[nodiscard]] inline std::string SpellXRefStream(std::uint32_t number, std::string_view entries,
                                                  const std::string& rows) {
