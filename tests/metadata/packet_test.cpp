@@ -6,6 +6,7 @@
 #include "metadata/xmp/compare.h"
 #include "metadata/xmp/history.h"
 #include "tests/metadata/notation.h"
+#include "tests/platform/testfolder.h"
 
 #include <gtest/gtest.h>
 
@@ -267,7 +268,8 @@ TEST(Packet, RecordsHistoryWhereItIsKept) {
 }
 
 TEST(Packet, IsTheSameGraphToOtherReaders) {
-    const std::string path = testing::TempDir() + "judged.xmp";
+    const TestFolder folder;
+    const std::string path = folder.Bytes("judged.xmp");
     std::ofstream(path, std::ios::binary) << Frame(Rdf(
         "<rdf:Description rdf:about='' ex:a='1'><dc:title><rdf:Alt><rdf:li xml:lang='de'>T</rdf:li></rdf:Alt>"
         "</dc:title><ex:s "

@@ -2,10 +2,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <filesystem>
-#include <fstream>
 
 #include "tests/codecs/jbig2/streams.h"
+#include "tests/platform/testfolder.h"
 
 namespace {
 
@@ -216,22 +215,19 @@ TEST(Jbig2Document, ExportsPdfFilesThatOtherProgramsRead) {
     JB2_Document_End(&document);
     JB2_Document_End(&second);
 
-    const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "jbig2_pdf_export";
-    std::filesystem::create_directories(folder);
-    const std::string pdf = (folder / "shared.pdf").string(), image = (folder / "page.pbm").string();
-    std::ofstream(pdf, std::ios::binary) << shared;
+    const TestFolder folder;
+    const std::string pdf = folder.Bytes("shared.pdf"), image = folder.Bytes("page.pbm");
+    folder.Write("shared.pdf", shared);
     EXPECT_EQ(std::system(("qpdf --check " + pdf + " > /dev/null 2>&1").c_str()), 0);
     // At 72 dpi the first page has its own size in pixels.
     const std::string draw = "mutool draw -q -r 72 -o " + image + " " + pdf + " 1 2> /dev/null";
     ASSERT_EQ(std::system(draw.c_str()), 0);
-    std::ifstream picture(image, std::ios::binary);
-    const std::string pixels((std::istreambuf_iterator<char>(picture)), {});
+    const std::string pixels = folder.Read("page.pbm");
     ASSERT_GE(pixels.size(), 40u);
     Page page;
     const auto* rows = reinterpret_cast<const std::uint8_t*>(pixels.data() + pixels.size() - 40);
     for (int row = 0; row < 8; ++row) TakeLine(rows + 5 * row, 0, 37, 1, &page);
     EXPECT_EQ(page.rows, spelled);
-    std::filesystem::remove_all(folder);
 }
 
 TEST(Jbig2Page, ComposesRegionsWithTheRightOperator) {

@@ -3,12 +3,12 @@
 #include "pdf/color/defaultcms.h"
 #include "pdf/color/printerprofile.h"
 #include "platform/path.h"
+#include "tests/platform/testfolder.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdio>
 #include <cstdlib>
-#include <fstream>
 #include <string>
 
 using namespace PDF;
@@ -29,9 +29,9 @@ CBytes Convert(CCMS& cms, TPixelFormat from, TPixelFormat to, const CBytes& pixe
 }
 
 std::string WriteTemporary(const std::string& name, std::string_view data) {
-    const std::string path = testing::TempDir() + name;
-    std::ofstream(path, std::ios::binary) << data;
-    return path;
+    static const TestFolder folder;
+    folder.Write(name, data);
+    return folder.Bytes(name);
 }
 
 // What another program over the same library, but without its shortcuts, gives.

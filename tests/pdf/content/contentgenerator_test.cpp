@@ -1,6 +1,7 @@
 #include "recorder.h"
 
 #include "pdf/content/contentgeneratorex.h"
+#include "tests/platform/testfolder.h"
 
 #include <gtest/gtest.h>
 
@@ -192,7 +193,8 @@ TEST(ContentGeneratorEx, WritesTextThatReadersFind) {
     generator.Flush();
     const std::string written(output->GetBuffer().begin(), output->GetBuffer().end());
 
-    const std::string path = ::testing::TempDir() + "showtext.pdf";
+    const TestFolder folder;
+    const std::string path = folder.Bytes("showtext.pdf");
     std::ofstream(path, std::ios::binary)
         << "%PDF-1.7\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n"
         << "2 0 obj<</Type/Pages/Count 1/Kids[3 0 R]>>endobj\n"
@@ -203,7 +205,6 @@ TEST(ContentGeneratorEx, WritesTextThatReadersFind) {
         popen(("pdftotext -enc UTF-8 '" + path + "' - 2>/dev/null").c_str(), "r"), pclose);
     std::string text(1000, '\0');
     text.resize(std::fread(text.data(), 1, text.size(), pipe.get()));
-    std::remove(path.c_str());
     for (const std::string_view line :
          {"Latin", "\u0395\u03BB\u03BB\u03AC\u03B4\u03B1", "\u65E5\u672C\u8A9E"})
         EXPECT_NE(text.find(line), std::string::npos) << text;
