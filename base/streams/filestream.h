@@ -68,6 +68,8 @@ public:
 
     [[nodiscard]] bool IsFile() const override { return false; }
     [[nodiscard]] std::u16string GetName() const override { return {}; }
+    // A CFileStream, which knows why a transfer has failed.
+    [[nodiscard]] CByteStreamPtr Duplicate() override { return m_inner->Duplicate(); }
 };
 
 } // namespace BSE

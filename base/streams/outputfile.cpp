@@ -1,5 +1,6 @@
 #include "base/streams/outputfile.h"
 
+#include "base/errorcodes.h"
 #include "base/trace.h"
 #include "platform/folder.h"
 #include "platform/path.h"
@@ -48,10 +49,17 @@ bool COutputFile::Commit() {
     return code == platform::NoError || Fail(code);
 }
 
-bool COutputFile::Fail(platform::Code code) const {
+bool COutputFile::Fail(platform::Code code) {
+    m_error = code;
     Trace(TraceSeverity::Error, "File Stream", "Error %d while writing file '%S': %S", code, m_path,
           platform::CodeText(code));
     return false;
+}
+
+void ReportUnwrittenFile(IErrorContext* context, platform::Code reason) {
+    auto error = std::make_unique<CError>(PDF_E_FILECREATE);
+    if (reason != platform::NoError) error->GetProperties().SetText("Reason", platform::CodeText(reason));
+    ReportError(context, std::move(error));
 }
 
 } // namespace BSE

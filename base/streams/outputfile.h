@@ -23,14 +23,22 @@ public:
     [[nodiscard]] const CByteStreamPtr& GetStream() const { return m_stream; }
     // False when something of the data didn't arrive. Nothing can be written behind it.
     bool Commit();
+    // Why it isn't valid, or the data didn't arrive; 0 when the system had nothing to say.
+    [[nodiscard]] platform::Code GetErrorCode() const {
+        return m_error != platform::NoError ? m_error : m_file->LastError();
+    }
 
 private:
-    bool Fail(platform::Code code) const;
+    bool Fail(platform::Code code);
 
     std::u16string m_path;
     std::shared_ptr<platform::File> m_file = std::make_shared<platform::File>();
     CByteStreamPtr m_stream;
     bool m_isPutInPlace = false;
+    platform::Code m_error = platform::NoError;
 };
+
+// PDF_E_FILECREATE, with the system's reason where there is one.
+void ReportUnwrittenFile(IErrorContext* context, platform::Code reason);
 
 } // namespace BSE

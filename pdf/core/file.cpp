@@ -122,7 +122,7 @@ bool CFile::Close() {
     // What couldn't be read is missing here without any other sign.
     const bool isSourceWhole = m_parts->copies.AreSourcesWhole();
     isComplete = isComplete && target.GetOutput()->Finish();
-    if (isSourceWhole && !isComplete) CFileTarget::ReportWriteError(target.GetOutput(), *this);
+    if (isSourceWhole && !isComplete) CFileTarget::ReportWriteError(GetStream(), *this);
     Abandon();
     if (!isSourceWhole || !isComplete) return false;
     return linearize ? target.DeliverLinearized(protection, *this) : target.Deliver(*this);

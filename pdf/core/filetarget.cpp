@@ -4,6 +4,7 @@
 #include "base/streams/file.h"
 #include "base/streams/filestream.h"
 #include "base/streams/memory.h"
+#include "base/streams/outputfile.h"
 #include "base/trace.h"
 #include "linearizer/linearizer.h"
 #include "pdf/core/error.h"
@@ -59,9 +60,10 @@ bool CFileTarget::DeliverLinearized(const PDL::PDProtection& protection, BSE::IE
 
 void CFileTarget::ReportWriteError(const BSE::CByteStreamPtr& stream, BSE::IErrorContext& errors) {
     const auto* file = dynamic_cast<const BSE::CFileStream*>(stream.Get());
-    if (file && file->GetErrorCode() != platform::NoError)
-        errors.Report(std::make_unique<BSE::CFileError>(file->GetErrorCode(), file->GetName()));
-    errors.Report(std::make_unique<CError>(PDF_E_FILECREATE));
+    const platform::Code reason = file ? file->GetErrorCode() : platform::NoError;
+    if (reason != platform::NoError)
+        errors.Report(std::make_unique<BSE::CFileError>(reason, file->GetName()));
+    BSE::ReportUnwrittenFile(&errors, reason);
 }
 
 } // namespace PDF

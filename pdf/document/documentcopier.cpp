@@ -1,7 +1,6 @@
 #include "pdf/document/documentcopier.h"
 
-#include "base/errorcodes.h"
-#include "pdf/core/error.h"
+#include "pdf/core/filetarget.h"
 #include "pdf/document/treecopiers.h"
 
 #include <algorithm>
@@ -37,7 +36,7 @@ bool CDocumentCopier::SaveAs(BSE::CByteStreamPtr stream, const CProtection& prot
     if (!BeginCopy() || (hasPages && !CopyPages(1, 0)) || !EndCopy()) {
         // What could be read couldn't be written.
         if (m_input.GetFile().CheckInput())
-            m_output.GetFile().Report(std::make_unique<CError>(PDF_E_FILECREATE));
+            CFileTarget::ReportWriteError(m_output.GetFile().GetStream(), m_output.GetFile());
         return false;
     }
     if (m_linearize) m_output.GetMetadata().AddHistoryEvent("linearized");
