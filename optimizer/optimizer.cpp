@@ -36,6 +36,7 @@ bool COptimizer::Open(BSE::CByteStreamPtr stream, const CTextString& password) {
     if (!m_input.Open(std::move(stream), password)) return false;
     m_stream = m_input.GetStream();
     m_password = password;
+    m_wasEncrypted = m_input.WasEncrypted();
     return true;
 }
 
@@ -77,7 +78,7 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
         if ((m_options.strip & eStripForms) != 0 && HasDynamicForm(m_input))
             BSE::ReportError(m_errors, PDF_E_XFANEEDSRENDERING);
         if (unextracted != 0) BSE::ReportError(m_errors, unextracted);
-        const bool isLaidOpen = m_input.GetFile().GetSecurityHandler() && !protection.IsWanted();
+        const bool isLaidOpen = m_wasEncrypted && !protection.IsWanted();
         if (copy.HasLostSignatures())
             BSE::ReportError(m_errors, isLaidOpen ? PDF_OPT_W_RMSIGPROTECTION : PDF_OPT_W_RMSIGANNOT);
         else if (isLaidOpen)

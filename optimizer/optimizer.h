@@ -75,6 +75,7 @@ private:
 
     BSE::CByteStreamPtr m_stream; // with the password, to read the input anew
     CTextString m_password;
+    bool m_wasEncrypted = false;   // the stream may not show it: that of an FDF file is a merged copy
     bool m_isInputChanged = false; // in ways that only the save in progress can use
     CRedundantObjectOptimizer m_redundantObjects;
     std::optional<CAnalysisPurpose> m_purpose; // of the analysis

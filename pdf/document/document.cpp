@@ -50,9 +50,12 @@ CDocument::~CDocument() {
 bool CDocument::Open(BSE::CByteStreamPtr stream, const CTextString& password) {
     Close();
     m_isVersionKnown = false;
+    m_wasEncrypted = false;
     if (FDF::CFile::IsFDF(stream)) {
-        stream = FDF::CMerger::Merge(stream, password, *m_file);
-        if (!stream) return false;
+        const FDF::CMerger::CResult merged = FDF::CMerger::Merge(stream, password, *m_file);
+        if (!merged.document) return false;
+        stream = merged.document;
+        m_wasEncrypted = merged.wasEncrypted;
     }
     if (!m_file->Open(std::move(stream)) || !m_file->Authenticate(password)) {
         m_file->Abandon();
@@ -70,6 +73,7 @@ bool CDocument::Open(BSE::CByteStreamPtr stream, const CTextString& password) {
 }
 
 void CDocument::ReadCatalog() {
+    m_wasEncrypted |= m_file->GetSecurityHandler() != nullptr;
     constexpr std::uint64_t perByte = 4;
     m_drawingBudget = common::Budget(kLeastDrawingBudget + m_file->GetLength() * perByte);
     RenewContentBudget();
@@ -87,6 +91,8 @@ void CDocument::RenewContentBudget() {
 
 // A collection that can't be opened at its initial document is opened as itself, and nobody is told.
 void CDocument::OpenInitialDocument() {
+    // Its own signature would vanish unseen (ISO 32000-1, tables 219 and 258).
+    if (m_catalog["Perms"] || (GetAcroForm()["SigFlags"].GetInteger() & 1) != 0) return;
     const CObjectPtr name = m_catalog["Collection"]["D"];
     const CObjectPtr embedded = name ? CFileSpec(ReadEmbeddedFiles(name)).GetEmbeddedFile() : CObjectPtr();
     if (!embedded || ReachesOtherFiles(m_catalog, embedded)) return;

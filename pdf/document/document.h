@@ -73,6 +73,8 @@ public:
         return (m_ownFile ? *m_ownFile : *m_file).GetStream();
     }
     [[nodiscard]] bool IsOpen() const { return m_catalog != nullptr; }
+    // Of an opened document: it was stored encrypted, be it only by the collection around it.
+    [[nodiscard]] bool WasEncrypted() const { return m_wasEncrypted; }
 
     [[nodiscard]] CFile& GetFile() override { return *m_file; }
     [[nodiscard]] const CObjectPtr& GetCatalog() const { return m_catalog; }
@@ -150,6 +152,7 @@ private:
     CObjectPtr m_catalog;
     CObjectLock m_catalogLock; // of a new document, until it is finished: everything may refer to the catalog
     bool m_isNew = false;      // being written: there is something to finish
+    bool m_wasEncrypted = false;
     CVersion m_version;
     bool m_isVersionKnown = false;
 

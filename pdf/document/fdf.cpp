@@ -76,10 +76,10 @@ BSE::CByteStreamPtr FindDocument(const CObjectPtr& specification, const std::u16
 
 } // namespace
 
-BSE::CByteStreamPtr CMerger::Merge(const BSE::CByteStreamPtr& stream, const PDF::CTextString& password,
-                                   BSE::IErrorContext& errors) {
+CMerger::CResult CMerger::Merge(const BSE::CByteStreamPtr& stream, const PDF::CTextString& password,
+                                BSE::IErrorContext& errors) {
     CFile file(&errors);
-    if (!file.Open(stream) || !file.Authenticate({})) return nullptr;
+    if (!file.Open(stream) || !file.Authenticate({})) return {};
     std::u16string name;
     const BSE::CByteStreamPtr source =
         FindDocument(file.GetRoot()["FDF"]["F"], file.GetStream()->GetName(), name);
@@ -88,18 +88,18 @@ BSE::CByteStreamPtr CMerger::Merge(const BSE::CByteStreamPtr& stream, const PDF:
     if (!isDocument || !input.Open(source, password)) {
         BSE::Trace(BSE::TraceSeverity::Error, kComponent,
                    "Unable to open source file \"%S\" referenced from FDF file.", name);
-        if (isDocument) return nullptr; // Open has told why
+        if (isDocument) return {}; // Open has told why
         BSE::ReportError(&errors, PDF_E_FILEOPEN, {{"Document", BSE::ToUtf8(name)}});
-        return nullptr;
+        return {};
     }
 
     const auto merged = BSE::MakeObject<BSE::CTempFileStream>();
     PDF::CDocument output(&errors);
     if (!CMerger(input, output, file).SaveAs(merged) || !file.CheckInput()) {
         BSE::Trace(BSE::TraceSeverity::Error, kComponent, "Unable to merge source and FDF file.");
-        return nullptr;
+        return {};
     }
-    return BSE::MakeObject<BSE::CDelegateFilter>(merged, source->GetName());
+    return {BSE::MakeObject<BSE::CDelegateFilter>(merged, source->GetName()), input.WasEncrypted()};
 }
 
 CMerger::CMerger(PDF::CDocument& input, PDF::CDocument& output, CFile& file)

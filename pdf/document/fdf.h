@@ -22,10 +22,13 @@ public:
 // has under the same name is replaced. Values of form fields are left alone.
 class CMerger final : private PDF::CDocumentCopier {
 public:
-    // The new document, in a temporary file; null, and reported, when there is none. The password is that of
-    // the document. An FDF file isn't taken for one, so none leads in a circle.
-    [[nodiscard]] static BSE::CByteStreamPtr
-    Merge(const BSE::CByteStreamPtr& stream, const PDF::CTextString& password, BSE::IErrorContext& errors);
+    struct CResult {
+        BSE::CByteStreamPtr document; // in a temporary file; null, and reported, when there is none
+        bool wasEncrypted = false;    // which the new document never is
+    };
+    // The password is that of the document. An FDF file isn't taken for one, so none leads in a circle.
+    [[nodiscard]] static CResult Merge(const BSE::CByteStreamPtr& stream, const PDF::CTextString& password,
+                                       BSE::IErrorContext& errors);
 
 private:
     CMerger(PDF::CDocument& input, PDF::CDocument& output, CFile& file);
