@@ -5,6 +5,7 @@
 #include "base/errorhandlers.h"
 #include "optimizer/optimizer.h"
 
+#include <map>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -46,11 +47,15 @@ public:
 
 private:
     // Nothing passes the level, and everything may have to be described.
-    void Drop(BSE::CErrorPtr error) override { Handle(std::move(error)); }
+    void Drop(BSE::CErrorPtr error) override;
+    void ForgetReports();
 
     PDF::COptimizer m_optimizer;
     BSE::CByteStreamPtr m_savedDocument; // until the host fetches it
     CHostBuffer m_buffer;
+    // The first of each code, errors included. A save that succeeds may have more to tell than its last code.
+    std::map<std::uint32_t, BSE::CErrorPtr> m_warnings;
+    bool m_hasSaved = false;
     std::string m_description;
 };
 

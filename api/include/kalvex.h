@@ -76,7 +76,12 @@ KALVEX_API int32_t KalvexGetPageCount(KalvexHandle handle);
 
 /* What stood at the path stays there until the new document is complete, and for good when the save fails.
  * The open document itself can't be replaced. Passwords may be NULL; permissions are bits of TPDFPermission.
- */
+ *
+ * No copy is signed, and none is encrypted unless it is given a password or permissions. When the input was,
+ * the save succeeds and leaves one of three codes, whatever else it had to report:
+ *     PDF_OPT_W_RMSIGANNOT       a signature is gone, or the usage rights that one has granted
+ *     PDF_OPT_W_RMPROTECTION     the copy of an encrypted document is open to everyone
+ *     PDF_OPT_W_RMSIGPROTECTION  both */
 KALVEX_API KalvexBOOL KalvexSaveAsW(KalvexHandle handle, const char16_t* path, const char16_t* userPassword,
                                     const char16_t* ownerPassword, int32_t permissions);
 KALVEX_API KalvexBOOL KalvexSaveAsA(KalvexHandle handle, const char* path, const char* userPassword,
@@ -93,7 +98,9 @@ KALVEX_API const CByteBuffer* KalvexGetPdf(KalvexHandle handle);
  * stay open. Without a handle it is PDF_E_FATAL. */
 KALVEX_API uint32_t KalvexGetErrorCode(KalvexHandle handle);
 /* The same in words, in UTF-8, with what is known of the place: the file that is missing, the object. It
- * belongs to the handle and is valid until the next call. NULL when nothing was reported. */
+ * belongs to the handle and is valid until the next call. NULL when nothing was reported.
+ * After a save that succeeded, a line follows for each other warning or error that the save has reported: a
+ * line feed, the code in the form 0x8A1B0001, a space, and its words. */
 KALVEX_API const char* KalvexGetErrorTextA(KalvexHandle handle);
 
 /* Lists as comma-separated values, into a file or (NULL) to the standard output. */
@@ -204,12 +211,17 @@ typedef enum TPDFPermission KALVEX_INT32 {
     ePermAll = 3900
 } TPDFPermission;
 
-/* Setters drop values that don't fit. Resets all options but ExtractImages and ExtractFonts, then applies one
- * of TPDFOptimizationProfile. */
+/* No setter refuses a value or reports anything. Unless its comment says otherwise, it stores what it is
+ * given, listed or not, and of a BOOL whether it is other than 0. The getter tells what has come of it. */
+
+/* Resets all options but ExtractImages and ExtractFonts, then applies one of TPDFOptimizationProfile, or 5,
+ * which only merges fonts. Any other number is taken for eOptimizationProfileDefault. */
 KALVEX_API void KalvexSetProfile(KalvexHandle handle, int32_t profile);
 
 /* The compressions allowed for a class of images, bit n for the value n of TPDFCompression. Bit 10 lets an
- * image keep what it has; bit 9, of continuous-tone images, splits scanned pages into layers. */
+ * image keep what it has; bit 9, of continuous-tone images, splits scanned pages into layers.
+ * Every class can be raw or Flate; bitonal images also LZW, Group 3, Group 4 or JBIG2, continuous-tone images
+ * JPEG or JPEG 2000, indexed ones LZW. The setters clear the bits of other compressions. */
 KALVEX_API int32_t KalvexGetBitonalCompressions(KalvexHandle handle);
 KALVEX_API void KalvexSetBitonalCompressions(KalvexHandle handle, int32_t mask);
 KALVEX_API int32_t KalvexGetContinuousCompressions(KalvexHandle handle);
@@ -217,7 +229,8 @@ KALVEX_API void KalvexSetContinuousCompressions(KalvexHandle handle, int32_t mas
 KALVEX_API int32_t KalvexGetIndexedCompressions(KalvexHandle handle);
 KALVEX_API void KalvexSetIndexedCompressions(KalvexHandle handle, int32_t mask);
 
-/* The same masks with a single value of TPDFCompression; colour and monochrome images share one. */
+/* The same masks with a single value of TPDFCompression; colour and monochrome images share one. A
+ * compression that the class can't have empties its mask, as eComprUnknown does. */
 KALVEX_API int32_t KalvexGetBitonalCompression(KalvexHandle handle);
 KALVEX_API void KalvexSetBitonalCompression(KalvexHandle handle, int32_t compression);
 KALVEX_API int32_t KalvexGetColorCompression(KalvexHandle handle);
@@ -234,11 +247,11 @@ KALVEX_API void KalvexSetForceCompressionTypes(KalvexHandle handle, KalvexBOOL v
 /* Recompress only what changes or is forced. */
 KALVEX_API KalvexBOOL KalvexGetImageStratConserv(KalvexHandle handle);
 KALVEX_API void KalvexSetImageStratConserv(KalvexHandle handle, KalvexBOOL value);
-/* 0 to 100, for lossy compressions. */
+/* 0 to 100, for lossy compressions. Other numbers become the nearer of the two. */
 KALVEX_API int32_t KalvexGetImageQuality(KalvexHandle handle);
 KALVEX_API void KalvexSetImageQuality(KalvexHandle handle, int32_t quality);
 
-/* Images above the threshold are scaled down to the resolution, both in dots per inch. A threshold of -1
+/* Images above the threshold are scaled down to the resolution, both in dots per inch. A negative threshold
  * leaves them alone. The functions without a class set all three and get that of colour images. */
 KALVEX_API float KalvexGetResolutionDPI(KalvexHandle handle);
 KALVEX_API void KalvexSetResolutionDPI(KalvexHandle handle, float dpi);
@@ -260,7 +273,8 @@ KALVEX_API void KalvexSetColorThresholdDPI(KalvexHandle handle, float dpi);
 /* One of TPDFColorConversion. */
 KALVEX_API int32_t KalvexGetColorConversion(KalvexHandle handle);
 KALVEX_API void KalvexSetColorConversion(KalvexHandle handle, int32_t conversion);
-/* eDitherNone or eDitherFloydSteinberg, for bitonal images that are scaled down. */
+/* eDitherNone or eDitherFloydSteinberg, for bitonal images that are scaled down. Other values change
+ * nothing. */
 KALVEX_API int32_t KalvexGetDitheringMode(KalvexHandle handle);
 KALVEX_API void KalvexSetDitheringMode(KalvexHandle handle, int32_t mode);
 /* Store images with no more colours and bits than they use. */
@@ -276,7 +290,8 @@ KALVEX_API KalvexBOOL KalvexGetExtractImages(KalvexHandle handle);
 KALVEX_API void KalvexSetExtractImages(KalvexHandle handle, KalvexBOOL value);
 
 /* Scanned pages split into layers: compressions (TPDFCompression) of the mask, of the two layers below and
- * above it, and of the pictures recognised among the text. */
+ * above it, and of the pictures recognised among the text. Each may be raw, Flate or LZW; the mask also one
+ * of the three fax codings or JBIG2, the others JPEG or JPEG 2000. Other values change nothing. */
 KALVEX_API int32_t KalvexGetMrcMaskCompression(KalvexHandle handle);
 KALVEX_API void KalvexSetMrcMaskCompression(KalvexHandle handle, int32_t compression);
 KALVEX_API int32_t KalvexGetMrcLayerCompression(KalvexHandle handle);
@@ -291,10 +306,12 @@ KALVEX_API KalvexBOOL KalvexGetMrcRecognizePictures(KalvexHandle handle);
 KALVEX_API void KalvexSetMrcRecognizePictures(KalvexHandle handle, KalvexBOOL value);
 
 /* Parts to leave out, bits of TPDFStripType. Forms, links and annotations become part of their pages; those
- * that hold a file, or that nothing can draw, stay as they are, and PDF_OPT_E_ANNOTAPPEAR tells of it. */
+ * that hold a file, or that nothing can draw, stay as they are, and PDF_OPT_E_ANNOTAPPEAR tells of it. So
+ * does PDF_E_XFANEEDSRENDERING of a dynamic XFA form, which stays whole. */
 KALVEX_API int32_t KalvexGetStrip(KalvexHandle handle);
 KALVEX_API void KalvexSetStrip(KalvexHandle handle, int32_t parts);
-/* Draw signature fields into the pages. */
+/* Draw the pictures of signatures into the pages; otherwise they go with their fields. A field that nobody
+ * has signed yet stays one, unless forms are stripped. */
 KALVEX_API KalvexBOOL KalvexGetFlattenSignatureFields(KalvexHandle handle);
 KALVEX_API void KalvexSetFlattenSignatureFields(KalvexHandle handle, KalvexBOOL value);
 /* Store identical objects once. */
