@@ -93,6 +93,10 @@ protected:
 
     [[nodiscard]] std::string In() const { return m_folder / "in.pdf"; }
     [[nodiscard]] std::string Out() const { return m_folder / "out.pdf"; }
+    // What a script prints that runs in the folder, with the program as $o.
+    [[nodiscard]] std::string RunScript(const std::string& script) const {
+        return RunCommand("cd " + m_folder.string() + "; o=" KALVEX_BUILD_DIR "/optimize; " + script);
+    }
 
     std::filesystem::path m_folder;
     const std::string m_pdf = MakePdf();
@@ -242,6 +246,88 @@ TEST_F(Document, IsCopiedByTheProgramWhenNothingGetsSmaller) {
     EXPECT_EQ(ReadFile(Out()), ReadFile(small));
     RunCommand(optimize + "Linearize=1 " + small + ' ' + Out());
     EXPECT_NE(ReadFile(Out()), ReadFile(small));
+}
+
+TEST_F(Document, ThatWasSignedOrEncryptedSaysSoWhateverElseHappened) {
+    const std::string rights = "/Perms<</UR3<</Filter/F>>>>";
+    const std::string dynamicForm = "/NeedsRendering true/AcroForm<</XFA(x)>>";
+    const std::string inside = MakePdf();
+    const std::string collection =
+        "/Collection<</D(a)>>/Names<</EmbeddedFiles<</Names[(a)<</EF<</F 4 0 R>>>>]>>>>";
+    const struct {
+        std::string catalog;
+        std::string opened;
+        const char* newPassword;
+        std::uint32_t code;
+    } cases[] = {
+        {"", "in.pdf", nullptr, 0},
+        {"", "locked.pdf", nullptr, PDF_OPT_W_RMPROTECTION},
+        {"", "locked.pdf", "new", 0},
+        {"", "notes.fdf", nullptr, PDF_OPT_W_RMPROTECTION},
+        {collection, "locked.pdf", nullptr, PDF_OPT_W_RMPROTECTION},
+        {collection + rights, "in.pdf", nullptr, PDF_OPT_W_RMSIGANNOT},
+        {rights, "locked.pdf", "new", PDF_OPT_W_RMSIGANNOT},
+        {rights + dynamicForm, "locked.pdf", nullptr, PDF_OPT_W_RMSIGPROTECTION},
+    };
+    std::ofstream(m_folder / "notes.fdf")
+        << "%FDF-1.2\n1 0 obj <</FDF<</F(locked.pdf)>>>> endobj trailer <</Root 1 0 R>>";
+    const Handle handle = Create();
+    KalvexSetStrip(handle.get(), eStripForms);
+    for (const auto& c : cases) {
+        std::string pdf = MakePdf(inside.size(), c.catalog);
+        if (c.catalog.starts_with(collection)) pdf.replace(pdf.find("%%%%%"), inside.size(), inside);
+        std::ofstream(In(), std::ios::binary) << pdf;
+        (void)RunScript("qpdf --encrypt old owner 256 -- in.pdf locked.pdf");
+        ASSERT_TRUE(KalvexOpenA(handle.get(), (m_folder / c.opened).c_str(), "old")) << c.catalog;
+        for (int save = 0; save < 2; ++save) {
+            ASSERT_TRUE(
+                KalvexSaveAsA(handle.get(), Out().c_str(), c.newPassword, nullptr, ePermNoEncryption));
+            EXPECT_EQ(KalvexGetErrorCode(handle.get()), c.code) << c.catalog << c.opened;
+        }
+    }
+    EXPECT_TRUE(std::string(KalvexGetErrorTextA(handle.get()))
+                    .ends_with(".\n0x80410117 The file contains unrendered XFA fields."));
+    const std::string told = RunScript("$o Password=old Profile=3 locked.pdf out.pdf");
+    for (const char* words : {"no longer signed", "UserPassword", "out.pdf: 0x80410117 The file"})
+        EXPECT_NE(told.find(words), told.npos) << told;
+}
+
+// big.pdf gets smaller and in.pdf doesn't. Both are signed.
+TEST_F(Document, IsHandledByTheProgramAsUsersOfAShellExpect) {
+    const std::string signature = "/Perms<</UR3<</Filter/F>>>>";
+    const struct {
+        std::string script;
+        std::string printed;
+    } cases[] = {
+        {"$o big.pdf out.pdf 2>&1 | grep -c 'no longer signed'", "1\n"},
+        {"$o big.pdf /dev/stdout 2>log | head -c 4; grep -c 'no longer signed' log", "%PDF1\n"},
+        {"$o in.pdf out.pdf 2>&1 | grep -c signed; cmp in.pdf out.pdf", "0\n"},
+        {"$o in.pdf /dev/stdout 2>log | cmp - in.pdf; grep -c signed log", "0\n"},
+        {"$o --help | grep -c 'FlattenSignatureFields *.1]'", "1\n"},
+        // What belongs to the caller.
+        {"cp in.pdf x; $o x /dev/stdout >>x 2>log; echo $?; cmp x in.pdf", "1\n"},
+        {"echo old >x; $o in.pdf /dev/stdout >>x 2>log; echo old | cat - in.pdf | cmp - x", ""},
+        {"echo old >x; $o Profile=0 in.pdf /dev/fd/3 3>>x 2>log; head -c 8 x", "old\n%PDF"},
+        // Who may read it.
+        {"umask 022; chmod 600 big.pdf; $o big.pdf new 2>log; stat -c %a new", "600\n"},
+        {"umask 022; chmod 444 in.pdf; $o in.pdf newer 2>log; stat -c %a newer", "644\n"},
+        // Why it failed.
+        {"$o big.pdf /dev/full 2>&1 | grep -c space", "1\n"},
+        {"$o Profile=0 big.pdf /dev/full 2>&1 | grep -c space", "1\n"},
+        {"(ulimit -f 1; $o RemoveRedundantObjects=0 big.pdf x 2>&1) | grep -c space", "1\n"},
+        {"$o big.pdf none/x 2>&1 | grep -c 'path cannot be found'", "1\n"},
+        // Which values it takes.
+        {"for v in Profile=6 ImageQuality=-1 ImageQuality=101 ColorConversion=77 Linearize=2 Strip=4096 "
+         "Permissions=1 BitonalCompression=1 IndexedCompressions=2 ResolutionDPI=0 ThresholdDPI=inf; do "
+         "$o $v in.pdf refused 2>log && echo $v; done; test -e refused && echo written",
+         ""},
+        {"$o Profile=5 ImageQuality=0 Strip=4095 Permissions=3900 BitonalCompressions=0xFFFFFFFF "
+         "ColorCompression=10 ThresholdDPI=-1 ResolutionDPI=72.5 in.pdf out.pdf 2>log; echo $?",
+         "0\n"},
+    };
+    std::ofstream(In(), std::ios::binary) << MakePdf(10, signature);
+    std::ofstream(m_folder / "big.pdf", std::ios::binary) << MakePdf(1 << 16, signature);
+    for (const auto& [script, printed] : cases) EXPECT_EQ(RunScript(script), printed) << script;
 }
 
 TEST_F(Document, ThatClaimsPDFAIsNotEncryptedOverAnotherFile) {
