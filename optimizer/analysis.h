@@ -1,4 +1,15 @@
 // What a document's content shows, as the passes need it that make fonts and images smaller.
+//
+// One rule binds all passes. Content that is copied as it stands finds every image, glyph and resource as it
+// was. Content that is written anew loses nothing that shows.
+//
+// Images are cropped and split, and resources left out, in the trust that whatever draws them is written
+// anew. So the analysis alone decides, once for each page and form, and the copy follows its CContentRecord
+// by whatever way and in whatever order it gets there. These are copied, and so is all that they draw:
+// - patterns, glyphs, soft masks and templates;
+// - the appearances of annotations that stay: editors look for fonts in their resources;
+// - forms under a crypt filter, and those that draw with the resources of others;
+// - whatever the analysis hasn't read to its end, which may draw all that its resources list.
 #pragma once
 
 #include "pdf/core/object.h"
@@ -8,6 +19,7 @@
 #include <cstdint>
 #include <map>
 #include <set>
+#include <unordered_map>
 
 namespace PDF {
 
@@ -25,8 +37,8 @@ struct CImageRecord {
     // In samples per inch, the lowest of all places.
     double resolutionX = 0;
     double resolutionY = 0;
-    // Drawn by something that is copied as it is as well: an annotation, a pattern, a soft mask, a glyph; or
-    // another image needs it, as its mask for instance. The image must stay whole then.
+    // Drawn by content that is copied as well, wherever that may be; or another image needs it, as its mask
+    // for instance. The image must stay whole then.
     bool isDrawnByCopies = false;
     // Drawn half transparent, through a soft mask or blended with what is below it. It must stay one image
     // then: of two that lie on each other, the lower one would show through.
@@ -42,6 +54,22 @@ struct CImageRecord {
         resolutionY = std::min(resolutionY, other.resolutionY);
         isDrawnByCopies |= other.isDrawnByCopies;
         isBlended |= other.isBlended;
+    }
+};
+
+// What becomes of the content of a page or form, wherever the document draws it.
+struct CContentRecord {
+    bool isCopied = false;       // as it stands; written anew otherwise
+    bool lendsResources = false; // to something within it that has none: none of them may go
+    bool hasPainted = false;     // nobody needs to draw it otherwise
+    // It sets colours without choosing a colour space: it means the one that is current where it is drawn.
+    bool isColorHeir = false;
+
+    void Add(const CContentRecord& other) { // one more place
+        isCopied |= other.isCopied;
+        lendsResources |= other.lendsResources;
+        hasPainted |= other.hasPainted;
+        isColorHeir |= other.isColorHeir;
     }
 };
 
@@ -65,21 +93,35 @@ struct CAnnotationPlace {
 struct CAnalysis {
     // Image XObjects by number; of redundant ones the representative. In their order, so that lists are, too.
     std::map<std::uint32_t, CImageRecord> images;
+    // Pages by their place in the document; forms like images.
+    std::unordered_map<std::uint32_t, CContentRecord> pages;
+    std::unordered_map<std::uint32_t, CContentRecord> forms;
     // Annotations that can't become part of their page: nothing draws them as readers do.
     std::set<CAnnotationPlace> liveAnnotations;
     // Annotations that stay rely on the document's interactive form, though it may list no field that stays.
     bool needsItsForm = false;
-    // Forms by number, of redundant ones the representative, that set colours without choosing a colour
-    // space: they mean the one that is current where they are drawn.
-    std::set<std::uint32_t> colorHeirs;
     // Something relies on the colours of the document as they are: transfer functions for instance, default
     // colour spaces, or content that nobody has read.
     bool needsItsColors = false;
+    // There was too much content to read, or it nested too deeply. All of it is copied then.
+    bool isIncomplete = false;
 
     // Null for an image that no content draws; those are copied as they are.
     [[nodiscard]] const CImageRecord* FindImage(const CObjectPtr& image) const {
         const auto found = images.find(image.GetObjNumber());
         return found != images.end() ? &found->second : nullptr;
+    }
+    [[nodiscard]] CContentRecord GetPage(int number) const { return Get(pages, number); }
+    // Any object that isn't known as a form is copied.
+    [[nodiscard]] CContentRecord GetForm(const CObjectPtr& form) const {
+        return Get(forms, form.GetObjNumber());
+    }
+
+private:
+    static CContentRecord Get(const std::unordered_map<std::uint32_t, CContentRecord>& records,
+                              std::uint32_t key) {
+        const auto found = records.find(key);
+        return found != records.end() ? found->second : CContentRecord{.isCopied = true, .hasPainted = true};
     }
 };
 

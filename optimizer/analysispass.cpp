@@ -8,7 +8,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 #include <utility>
+#include <vector>
 
 namespace PDF {
 namespace {
@@ -17,6 +19,31 @@ namespace {
 double GetUserUnit(const CPage& page) {
     const double unit = page.GetObject()["UserUnit"].GetReal(1);
     return unit > 0 ? unit : 1;
+}
+
+// All that an annotation may show.
+std::vector<CObjectPtr> ListAppearances(const CObjectPtr& annotation) {
+    std::vector<CObjectPtr> forms;
+    for (const auto& [kind, appearance] : Entries(annotation["AP"])) {
+        if (appearance.IsStream())
+            forms.push_back(appearance);
+        else
+            for (const auto& [state, stream] : Entries(appearance)) forms.push_back(stream);
+    }
+    // Icons that viewers put into the appearances of buttons.
+    for (const char* icon : {"I", "RI", "IX"}) forms.push_back(annotation["MK"][icon]);
+    forms.push_back(annotation["RO"]); // takes the place of what will be redacted
+    std::erase_if(forms, [](const CObjectPtr& form) { return !form.IsStream(); });
+    return forms;
+}
+
+// Drawn by a page, an appearance has to say itself what its annotation said for it.
+void MakeIndependent(const CObjectPtr& form, const CAnnotation& annotation) {
+    const CRect area = annotation.GetRect();
+    if (!form["Subtype"]) form.AddEntry("Subtype", Make<CNameObject>("Form"));
+    if (!form["BBox"]) form.AddEntry("BBox", CRect(0, 0, area.x2 - area.x1, area.y2 - area.y1).ToObject());
+    if (const CObjectPtr resources = annotation.GetDefaultResources(); resources && !form["Resources"])
+        form.AddEntry("Resources", resources);
 }
 
 } // namespace
@@ -34,7 +61,7 @@ CAnalysisPurpose::CAnalysisPurpose(const COptions& options)
 CAnalysis CAnalysisPass::Run() {
     for (int number = 1; number <= m_document.GetPageCount(); ++number) {
         CPage page(m_document.GetPageTree()->GetPage(number));
-        AnalyzePage(page, {.page = number});
+        m_content.AddPage(number, AnalyzePage(page, {.page = number}));
         AnalyzeAnnotations(page, number);
         m_content.AddPart(page.GetObject()["Thumb"]);
         page.Unload();
@@ -45,26 +72,74 @@ CAnalysis CAnalysisPass::Run() {
     const bool hasForm =
         (m_purpose.flattened & eStripForms) == 0 || !m_content.results.liveAnnotations.empty();
     if (hasForm || m_content.results.needsItsForm) KeepFormFonts();
+    KeepListedResources();
     for (auto& [number, image] : m_content.results.images)
         image.isDrawnByCopies |= m_content.parts.contains(number);
-    if (m_content.isIncomplete) KeepAll();
+    if (m_content.results.isIncomplete) KeepAll();
     return std::move(m_content.results);
 }
 
-// What couldn't be analysed may show any glyph, and any part of an image.
-void CAnalysisPass::KeepAll() {
-    for (const auto& font : m_document.GetFonts().GetFonts()) font->SetAllCodesUsed();
-    for (auto& [number, image] : m_content.results.images) image.isDrawnByCopies = true;
-    m_content.results.needsItsColors = true;
+// Content that wasn't read to its end may show whatever its resources lead to.
+void CAnalysisPass::KeepListedResources() {
+    CAnalysis& results = m_content.results;
+    std::unordered_set<std::uint32_t> seen;
+    const auto isNew = [&](const CObjectPtr& object) {
+        return object.IsIndirect() ? seen.insert(object.GetObjNumber()).second : object.IsDictionary();
+    };
+    std::vector<CObjectPtr> pending = m_content.unreadResources;
+    const auto keep = [&](const CObjectPtr& listed) {
+        const CObjectPtr object = m_content.redundantObjects.GetRepresentative(listed);
+        if (!isNew(object)) return;
+        if (object.IsStream()) {
+            m_content.AddPart(object);
+            m_content.AddParts(object);
+            results.forms[object.GetObjNumber()].Add({.isCopied = true, .hasPainted = true});
+        }
+        pending.push_back(object["Resources"]);
+    };
+    while (!pending.empty()) {
+        const CObjectPtr resources = std::move(pending.back());
+        pending.pop_back();
+        if (!isNew(resources)) continue;
+        for (const auto& [category, entries] : Entries(resources)) {
+            if (!isNew(entries)) continue;
+            if (category == "Font") KeepFonts(resources);
+            for (const auto& [name, resource] : Entries(entries)) {
+                keep(resource);
+                keep(resource["SMask"]["G"]);
+            }
+        }
+    }
 }
 
-void CAnalysisPass::AnalyzePage(const CPage& page, const CContentPlace& place) {
-    const BSE::CByteStreamPtr content = page.GetContentStream();
-    if (!content) return;
-    COptContentAnalyzer analyzer(m_content, content, page.GetMediaBox(), place);
+// Nothing of what has been found can be relied on.
+void CAnalysisPass::KeepAll() {
+    CAnalysis& results = m_content.results;
+    for (const auto& font : m_document.GetFonts().GetFonts()) font->SetAllCodesUsed();
+    for (auto& [number, image] : results.images) image.isDrawnByCopies = true;
+    results.pages.clear();
+    results.forms.clear();
+    results.needsItsColors = true;
+}
+
+CFindings CAnalysisPass::AnalyzePage(const CPage& page, const CContentPlace& place) {
+    if (!page.GetObject()["Contents"]) return {};
+    COptContentAnalyzer analyzer(m_content, page.GetContentStream(), page.GetMediaBox(), place);
     CParserContext context(m_document, page.GetResources());
     context.state.ctm.Scale(GetUserUnit(page), GetUserUnit(page));
     analyzer.Parse(context);
+    return analyzer.GetFindings();
+}
+
+// For a form that no content draws. The matrix leads from its space to that of the page.
+void CAnalysisPass::AnalyzeForm(const CObjectPtr& form, const CObjectPtr& resources, const BSE::CRect& box,
+                                const BSE::CTransformMatrix& matrix, const CContentPlace& place) {
+    COptContentAnalyzer analyzer(m_content, form.GetDecodedStream(), box, place);
+    CParserContext context(m_document, resources);
+    context.state.ctm = matrix;
+    context.state.ctm.Concat(CMatrix(form["Matrix"]));
+    analyzer.Parse(context);
+    m_content.AddForm(form, place, analyzer.GetFindings());
 }
 
 void CAnalysisPass::AnalyzeAnnotations(const CPage& page, int number) {
@@ -72,6 +147,8 @@ void CAnalysisPass::AnalyzeAnnotations(const CPage& page, int number) {
     for (int i = 0; i < entries.GetSize(); ++i)
         if (const CAnnotationPtr annotation = CAnnotation::Create(m_document, page, entries[i]))
             AnalyzeAnnotation(*annotation, page, {number, i});
+        else // readers draw one without a subtype all the same
+            for (const CObjectPtr& form : ListAppearances(entries[i])) m_content.AddUnread(form["Resources"]);
 }
 
 void CAnalysisPass::AnalyzeAnnotation(CAnnotation& annotation, const CPage& page,
@@ -95,18 +172,8 @@ void CAnalysisPass::AnalyzeAppearances(const CAnnotation& annotation, CContentPl
         annotation.IsWidget() && static_cast<const CWidgetAnnotation&>(annotation).HasVariableText();
     // Many readers look there for the font of what users type, before they ask the form.
     if (place.isVariableText) KeepFonts(annotation.GetObject()["DR"]);
-    for (const auto& [kind, appearance] : Entries(annotation.GetObject()["AP"])) {
-        if (appearance.IsStream())
-            AnalyzeAppearance(annotation, appearance, place);
-        else
-            for (const auto& [state, stream] : Entries(appearance))
-                AnalyzeAppearance(annotation, stream, place);
-    }
-    // Icons that viewers put into the appearances of buttons.
-    for (const char* icon : {"I", "RI", "IX"})
-        AnalyzeAppearance(annotation, annotation.GetObject()["MK"][icon], place);
-    // Takes the place of what will be redacted.
-    AnalyzeAppearance(annotation, annotation.GetObject()["RO"], place);
+    for (const CObjectPtr& form : ListAppearances(annotation.GetObject()))
+        AnalyzeAppearance(annotation, form, place);
 }
 
 // Scripts make pages of these. Until then they belong to no page, and are copied as they are.
@@ -122,13 +189,9 @@ void CAnalysisPass::AnalyzeTemplates() {
 
 // Scripts give these to buttons.
 void CAnalysisPass::AnalyzeNamedAppearances() {
-    for (const CObjectPtr& form : CNameTree(m_document.GetCatalog()["Names"]["AP"]).GetValues()) {
-        if (!form.IsStream()) continue;
-        COptContentAnalyzer analyzer(m_content, form.GetDecodedStream(), CRect(form["BBox"]),
-                                     {.isCopied = true});
-        CParserContext context(m_document, form["Resources"]);
-        analyzer.Parse(context);
-    }
+    for (const CObjectPtr& form : CNameTree(m_document.GetCatalog()["Names"]["AP"]).GetValues())
+        if (form.IsStream())
+            AnalyzeForm(form, form["Resources"], CRect(form["BBox"]), {}, {.isCopied = true});
 }
 
 bool CAnalysisPass::IsFlattened(const CAnnotation& annotation) const {
@@ -178,33 +241,25 @@ bool CAnalysisPass::IsCurrent(const CWidgetAnnotation& widget) {
 
 void CAnalysisPass::AnalyzeAppearance(const CAnnotation& annotation, const CObjectPtr& appearance,
                                       const CContentPlace& place) {
-    if (!appearance.IsStream()) return;
     // Many annotations share their appearances: ticks, icons, empty fields.
     if (!m_doneAppearances.insert({appearance.GetObjNumber(), place.isVariableText}).second) return;
     CObjectPtr resources = appearance["Resources"];
     if (!resources) resources = annotation.GetDefaultResources();
     if (place.isVariableText) KeepFonts(resources); // an empty field shows none of them yet
     const CObjectPtr box = appearance["BBox"];
-    COptContentAnalyzer analyzer(m_content, appearance.GetDecodedStream(),
-                                 box ? CRect(box) : annotation.GetRect(), place);
-    CParserContext context(m_document, resources);
-    if (const auto matrix = annotation.GetAppearanceMatrix()) context.state.ctm = *matrix;
-    context.state.ctm.Concat(CMatrix(appearance["Matrix"]));
-    analyzer.Parse(context);
+    AnalyzeForm(appearance, resources, box ? CRect(box) : annotation.GetRect(),
+                annotation.GetAppearanceMatrix().value_or(CMatrix()), place);
 }
 
 void CAnalysisPass::AddDrawnAppearance(const CAnnotation& annotation, const CPage& page, int number) {
-    const CObjectPtr form = annotation.GetAppearanceStream();
+    const CObjectPtr form = m_content.redundantObjects.GetRepresentative(annotation.GetAppearanceStream());
     const std::optional<CMatrix> place = annotation.GetAppearanceMatrix();
     if (!form.IsStream() || !place) return;
     const auto [known, isNew] = m_drawnAppearances.try_emplace(form.GetObjNumber());
     CDrawnAppearance& drawn = known->second;
     if (isNew) {
-        const CObjectPtr resources = form["Resources"];
-        const CObjectPtr box = form["BBox"];
-        const CRect area = annotation.GetRect();
-        drawn = {form, resources ? resources : annotation.GetDefaultResources(),
-                 box ? CRect(box) : CRect(0, 0, area.x2 - area.x1, area.y2 - area.y1), number};
+        MakeIndependent(form, annotation);
+        drawn = {form, number};
     }
     const double unit = GetUserUnit(page);
     drawn.scaleX = std::max(drawn.scaleX, unit * std::hypot(place->a, place->b));
@@ -213,12 +268,9 @@ void CAnalysisPass::AddDrawnAppearance(const CAnnotation& annotation, const CPag
 
 void CAnalysisPass::AnalyzeDrawnAppearances() {
     for (const auto& [number, drawn] : m_drawnAppearances) {
-        COptContentAnalyzer analyzer(m_content, drawn.form.GetDecodedStream(), drawn.box,
-                                     {.page = drawn.page, .isCopied = HasCryptFilter(drawn.form)});
-        CParserContext context(m_document, drawn.resources);
-        context.state.ctm.Scale(drawn.scaleX, drawn.scaleY);
-        context.state.ctm.Concat(CMatrix(drawn.form["Matrix"]));
-        analyzer.Parse(context);
+        const CObjectPtr& form = drawn.form;
+        AnalyzeForm(form, form["Resources"], CRect(form["BBox"]), {drawn.scaleX, 0, 0, drawn.scaleY, 0, 0},
+                    {.page = drawn.page, .isCopied = HasCryptFilter(form)});
     }
 }
 

@@ -25,7 +25,8 @@ struct CAnalysisPurpose {
 };
 
 // Reads the content of all pages and annotations, layers that are switched off included. Annotations that
-// will become part of their page get their appearances here if they have none.
+// will become part of their page get their appearances here if they have none, and these all that a form
+// needs.
 class CAnalysisPass {
 public:
     CAnalysisPass(CDocument& document, const CAnalysisPurpose& purpose,
@@ -35,7 +36,9 @@ public:
     [[nodiscard]] CAnalysis Run();
 
 private:
-    void AnalyzePage(const CPage& page, const CContentPlace& place);
+    CFindings AnalyzePage(const CPage& page, const CContentPlace& place);
+    void AnalyzeForm(const CObjectPtr& form, const CObjectPtr& resources, const BSE::CRect& box,
+                     const BSE::CTransformMatrix& matrix, const CContentPlace& place);
     void AnalyzeAnnotations(const CPage& page, int number);
     void AnalyzeAnnotation(CAnnotation& annotation, const CPage& page, const CAnnotationPlace& place);
     void AnalyzeAppearances(const CAnnotation& annotation, CContentPlace place);
@@ -52,13 +55,12 @@ private:
     void AnalyzeDrawnAppearances();
     void KeepFormFonts();
     void KeepFonts(const CObjectPtr& resources);
+    void KeepListedResources();
     void KeepAll();
 
     // That becomes part of pages. Annotations share them in all sizes; the largest counts for the images.
     struct CDrawnAppearance {
         CObjectPtr form;
-        CObjectPtr resources;
-        BSE::CRect box;
         int page = 0; // the first one
         double scaleX = 0;
         double scaleY = 0;

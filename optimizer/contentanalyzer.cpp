@@ -1,5 +1,6 @@
 #include "optimizer/contentanalyzer.h"
 
+#include "base/errorcodes.h"
 #include "base/trace.h"
 #include "pdf/core/values.h"
 #include "pdf/fonts/fontcache.h"
@@ -48,8 +49,8 @@ bool ShowsSameColors(const CColorSpace& space, const CColorSpace& device) {
     return true;
 }
 
-bool IsBlended(const CRareState& state) {
-    return state.fillAlpha < 1 || state.softMask || state.blendMode != TBlendMode::Normal;
+std::array<bool, 3> GetBlending(const CRareState& state) {
+    return {state.fillAlpha < 1, state.softMask != nullptr, state.blendMode != TBlendMode::Normal};
 }
 
 } // namespace
@@ -70,9 +71,30 @@ void CContentAnalysis::AddParts(const CObjectPtr& image) {
     for (const CObjectPtr& alternate : Elements(image["Alternates"])) AddPart(alternate["Image"]);
 }
 
+void CContentAnalysis::AddUnread(const CObjectPtr& resources) {
+    if (knownUnread.insert(resources.Get()).second) unreadResources.push_back(resources);
+}
+
+void CContentAnalysis::AddPage(int number, const CFindings& findings) {
+    results.pages[number] = {.isCopied = findings.isUnread, .lendsResources = findings.lendsResources};
+}
+
+// New content has no place for the resources of others: they may differ wherever it is drawn.
+void CContentAnalysis::AddForm(const CObjectPtr& form, const CContentPlace& place,
+                               const CFindings& findings) {
+    const bool isDependent = findings.namesResources && !form["Resources"];
+    results.forms[redundantObjects.GetRepresentative(form).GetObjNumber()].Add({
+        .isCopied = place.isCopied || isDependent || findings.isUnread,
+        .lendsResources = findings.lendsResources,
+        .hasPainted = findings.hasPainted || isDependent,
+        .isColorHeir = findings.isColorHeir,
+    });
+}
+
 COptContentAnalyzer::COptContentAnalyzer(CContentAnalysis& analysis, BSE::CByteStreamPtr content,
                                          const BSE::CRect& box, const CContentPlace& place)
-    : CContentParser(analysis.document, std::move(content), box, 0), m_analysis(analysis), m_place(place) {
+    : CContentParser(analysis.document, content, box, 0), m_analysis(analysis), m_content(std::move(content)),
+      m_place(place) {
     SetIgnoreOptionalContent(true);
 }
 
@@ -81,23 +103,28 @@ bool COptContentAnalyzer::Parse(CParserContext& context) {
     m_clip.Transform(context.state.ctm);
     if (!m_place.isCopied) FindDefaultSpaces(context.resources);
     const bool isRead = CContentParser::Parse(context);
-    m_analysis.isIncomplete |= IsIncomplete();
+    m_analysis.results.isIncomplete |= IsIncomplete();
+    // The last W of a form clips by the path that is painted next.
+    m_findings.hasPainted = HasPainted() || m_isClipPending;
+    if (!isRead || m_content->HasFailed()) {
+        m_findings.SetUnread();
+        m_analysis.AddUnread(context.resources.GetObject());
+    }
+    if (m_outer) m_outer->m_nested.findings = m_findings;
     return isRead;
 }
 
 std::unique_ptr<CContentParser> COptContentAnalyzer::CreateParser(BSE::CByteStreamPtr content,
                                                                   const BSE::CRect& box) {
-    CContentPlace place = m_place;
-    place.isCopied |= m_isNextCopied;
-    auto analyzer = std::make_unique<COptContentAnalyzer>(m_analysis, std::move(content), box, place);
+    auto analyzer =
+        std::make_unique<COptContentAnalyzer>(m_analysis, std::move(content), box, m_nested.place);
     analyzer->m_outer = this;
-    analyzer->m_form = m_nextForm;
     return analyzer;
 }
 
-std::unique_ptr<CParserContext> COptContentAnalyzer::CreateParserContext(const CObjectPtr& resources,
+std::unique_ptr<CParserContext> COptContentAnalyzer::CreateParserContext(const CObjectPtr&,
                                                                          const CParserContext& parent) {
-    return CContentParser::CreateParserContext(m_nextResources ? m_nextResources : resources, parent);
+    return CContentParser::CreateParserContext(m_nested.resources, parent);
 }
 
 CFont* COptContentAnalyzer::FindFont(const CObjectPtr& dictionary) {
@@ -156,6 +183,7 @@ BSE::CRect COptContentAnalyzer::GetVisibleBox(const BSE::CTransformMatrix& space
 }
 
 void COptContentAnalyzer::SetExtGState(std::string_view name) {
+    m_findings.namesResources = true;
     const CObjectPtr entries = GetContext().resources.GetExtGState(name);
     FindTransferFunctions(entries);
     const CObjectPtr group = entries["SMask"]["G"];
@@ -195,27 +223,27 @@ void COptContentAnalyzer::FindDefaultSpaces(const CResources& resources) {
     }
 }
 
-void COptContentAnalyzer::CheckColorSpace(std::string_view name, const CPaint& paint) {
+void COptContentAnalyzer::UseColorSpace(std::string_view name, const CPaint& paint) {
+    m_findings.namesResources |= !name.starts_with("Device");
     if (!paint.space)
         BSE::Trace(BSE::TraceSeverity::Error, "PDF Analyzer", "Color space resource not found %s", name);
 }
 
-void COptContentAnalyzer::UseInheritedSpace() {
-    if (std::exchange(m_isColorHeir, true)) return;
-    // Readers disagree about the colours that masks and glyphs begin with.
-    if (m_form == 0) m_analysis.results.needsItsColors = true;
-    m_analysis.results.colorHeirs.insert(m_form);
-    if (m_outer && m_outer->HasInheritedColors()) m_outer->UseInheritedSpace();
+void COptContentAnalyzer::UseColor(std::string_view pattern, const CPaint& paint) {
+    m_findings.isColorHeir |= paint.IsInherited();
+    if (pattern.empty()) return;
+    m_findings.namesResources = true;
+    AnalyzePattern(pattern, paint.pattern);
 }
 
-void COptContentAnalyzer::SetStrokeColor(const CColorValue&, std::string_view pattern) {
-    if (GetState().stroke.IsInherited()) UseInheritedSpace();
-    if (!pattern.empty()) AnalyzePattern(pattern, GetState().stroke.pattern);
+// The space may also be the base of an indexed one.
+void COptContentAnalyzer::DrawInlineImage(const CObjectPtr& image) {
+    const CObjectPtr space = image["CS"].IsArray() ? image["CS"][1] : image["CS"];
+    m_findings.namesResources |= space.IsName() && !GetDocument().GetColorSpaces().GetDevice(space.GetName());
 }
 
-void COptContentAnalyzer::SetFillColor(const CColorValue&, std::string_view pattern) {
-    if (GetState().fill.IsInherited()) UseInheritedSpace();
-    if (!pattern.empty()) AnalyzePattern(pattern, GetState().fill.pattern);
+void COptContentAnalyzer::MarkPoint(std::string_view, COperands properties) {
+    m_findings.namesResources |= properties.size() == 1; // a name
 }
 
 // Patterns keep their place when the content that uses them moves, and start with colours of their own.
@@ -233,40 +261,113 @@ void COptContentAnalyzer::AnalyzePattern(std::string_view name, const CObjectPtr
 // Of a Type 3 font: all glyphs, shown or not. There are few, and they rarely use anything.
 void COptContentAnalyzer::AnalyzeGlyphs(const CFont& shown) {
     const CObjectPtr& font = shown.GetObject();
-    if (!m_analysis.doneFonts.insert({&shown, font["Resources"] ? 0 : m_place.page}).second) return;
+    const CObjectPtr resources = font["Resources"];
+    const CCircumstances circumstances = GetCircumstances(resources, nullptr);
+    CReadings& readings = m_analysis.glyphReadings[&shown];
+    if (const auto known = readings.Find(circumstances)) return AddFindings(*known, resources);
+    CFindings all;
+    readings.Add(circumstances, all); // glyphs may show their own font
     CGraphicsState state = GetState();
     state.ctm.Concat(state.textMatrix);
     state.ctm.Scale(state.fontSize * state.horizontalScaling, state.fontSize);
     state.ctm.Concat(CMatrix(font["FontMatrix"]));
     InheritColors(state);
-    for (const auto& [name, glyph] : Entries(font["CharProcs"]))
-        if (glyph["Length"].GetInteger() > 0) AnalyzeCopied(name, glyph, font["Resources"], state);
+    for (const auto& [name, glyph] : Entries(font["CharProcs"])) {
+        if (glyph["Length"].GetInteger() <= 0) continue;
+        const CFindings findings = AnalyzeCopied(name, glyph, resources, state);
+        all.namesResources |= findings.namesResources;
+        all.lendsResources |= findings.lendsResources;
+    }
+    readings.Add(circumstances, all);
 }
 
-void COptContentAnalyzer::AnalyzeCopied(std::string_view name, const CObjectPtr& object,
-                                        const CObjectPtr& resources, CGraphicsState state) {
-    const int page = resources ? 0 : m_place.page;
-    if (!m_analysis.doneStreams.insert({object.GetObjNumber(), page}).second) return;
-    m_isNextCopied = true;
-    m_nextResources = resources;
-    m_nextForm = 0;
-    const BSE::CRect box = GetVisibleBox(state.ctm);
-    ParseNested(name, object, box, std::move(state));
-    m_isNextCopied = false;
-    m_nextResources.Reset();
+// Where it is drawn makes no difference, as its images stay whole.
+CFindings COptContentAnalyzer::AnalyzeCopied(std::string_view name, const CObjectPtr& object,
+                                             const CObjectPtr& resources, CGraphicsState state) {
+    const CObjectPtr stream = m_analysis.redundantObjects.GetRepresentative(object);
+    if (IsWithin(stream)) return {};
+    CCircumstances circumstances = GetCircumstances(resources, state.font);
+    circumstances.place.isCopied = true;
+    const CFindings findings = AnalyzeNested(name, stream, resources, circumstances, std::move(state));
+    // Readers disagree about the colours that masks and glyphs begin with.
+    m_analysis.results.needsItsColors |= findings.isColorHeir;
+    return findings;
 }
 
-// A form without resources takes the page's, and only works together with the old ones.
-void COptContentAnalyzer::DoForm(std::string_view name, const CObjectPtr& form) {
+void COptContentAnalyzer::DoXObject(std::string_view name) {
+    m_findings.namesResources = true;
+    CContentParser::DoXObject(name);
+}
+
+void COptContentAnalyzer::DoForm(std::string_view name, const CObjectPtr& object) {
+    const CObjectPtr form = m_analysis.redundantObjects.GetRepresentative(object);
+    if (IsWithin(form)) {
+        m_findings.isCutShort = true;
+        return ReportName(PDF_E_EMPTYXOBJ, name);
+    }
     CGraphicsState state = GetState();
     state.ctm.Concat(CMatrix(form["Matrix"]));
     InheritColors(state);
-    m_nextForm = m_analysis.redundantObjects.GetRepresentative(form).GetObjNumber();
-    m_isNextCopied = !form["Resources"] || HasCryptFilter(form);
-    const BSE::CRect box = GetVisibleBox(state.ctm);
-    ParseNested(name, form, box, std::move(state));
-    m_isNextCopied = false;
+    const CObjectPtr resources = form["Resources"];
+    CCircumstances circumstances = GetCircumstances(resources, state.font);
+    circumstances.place.isCopied |= HasCryptFilter(form);
+    circumstances.scale = state.ctm;
+    if (form["BBox"].GetSize() != 4) circumstances.box = GetVisibleBox(state.ctm);
+    circumstances.blending = GetBlending(state.GetRare());
+
+    const CFindings findings = AnalyzeNested(name, form, resources, circumstances, std::move(state));
+    if (findings.hasPainted) SetPainted();
+    m_findings.drawsImages |= findings.drawsImages;
+    m_findings.isCutShort |= findings.isCutShort;
+    m_findings.isColorHeir |=
+        findings.isColorHeir && (GetState().stroke.IsInherited() || GetState().fill.IsInherited());
     m_isClipPending = false; // the form may have used it up
+}
+
+// Reads the stream unless that can tell nothing new. What it draws with borrowed resources is copied like
+// itself.
+CFindings COptContentAnalyzer::AnalyzeNested(std::string_view name, const CObjectPtr& stream,
+                                             const CObjectPtr& resources, const CCircumstances& circumstances,
+                                             CGraphicsState state) {
+    CReadings& readings = m_analysis.streamReadings[stream.GetObjNumber()];
+    std::optional<CFindings> findings = readings.Find(circumstances);
+    if (!findings) {
+        m_nested = {stream.GetObjNumber(), circumstances.place,
+                    resources ? resources : circumstances.borrowedResources};
+        m_nested.place.isCopied |= !resources;
+        const BSE::CRect box = GetVisibleBox(state.ctm);
+        state.ctm.e = state.ctm.f =
+            0; // far from the origin, numbers are too coarse to stand for other places
+        ParseNested(name, stream, box, std::move(state));
+        findings = m_nested.findings;
+        if (!findings) {
+            findings.emplace().SetUnread();
+            m_analysis.AddUnread(m_nested.resources);
+        }
+        m_analysis.AddForm(stream, circumstances.place, *findings);
+        if (!findings->isCutShort) readings.Add(circumstances, *findings);
+    }
+    AddFindings(*findings, resources);
+    return *findings;
+}
+
+CCircumstances COptContentAnalyzer::GetCircumstances(const CObjectPtr& resources, const CFont* font) const {
+    return {m_place, resources ? CObjectPtr() : GetContext().resources.GetObject(), font};
+}
+
+// Some readers lend the resources of the page, others those of the content right around: all of them stay.
+void COptContentAnalyzer::AddFindings(const CFindings& nested, const CObjectPtr& resources) {
+    const bool isBorrowing = nested.namesResources && !resources;
+    if (isBorrowing) SetPainted(); // with what the page lends, if not with what is found here
+    m_findings.namesResources |= isBorrowing;
+    m_findings.lendsResources |= isBorrowing || nested.lendsResources;
+    m_findings.usesFont |= nested.usesFont && HasInheritedFont();
+}
+
+bool COptContentAnalyzer::IsWithin(const CObjectPtr& stream) const {
+    for (const COptContentAnalyzer* outer = m_outer; outer; outer = outer->m_outer)
+        if (outer->m_nested.number == stream.GetObjNumber()) return true;
+    return false;
 }
 
 void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
@@ -288,14 +389,16 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         .resolutionX = width * 72.0 / std::hypot(place.a, place.b),
         .resolutionY = height * 72.0 / std::hypot(place.c, place.d),
         .isDrawnByCopies = m_place.isCopied,
-        .isBlended = IsBlended(GetState().GetRare()),
+        .isBlended = GetBlending(GetState().GetRare()) != std::array<bool, 3>{},
     };
+    m_findings.drawsImages = true;
     m_analysis.AddParts(representative);
     const auto [record, isNew] = m_analysis.results.images.try_emplace(representative.GetObjNumber(), use);
     if (!isNew) record->second.Add(use);
 }
 
 void COptContentAnalyzer::ShowString(std::string_view text) {
+    m_findings.usesFont |= HasInheritedFont();
     CFont* const font = GetState().font;
     if (!font) return;
     if (font->GetType() == FontType::Type3) AnalyzeGlyphs(*font);

@@ -2,12 +2,14 @@
 #pragma once
 
 #include "optimizer/analysis.h"
+#include "optimizer/readings.h"
 #include "optimizer/redundantobjects.h"
 #include "pdf/content/contentparser.h"
 #include "pdf/document/document.h"
 
 #include <optional>
 #include <set>
+#include <unordered_map>
 #include <vector>
 
 namespace PDF {
@@ -17,13 +19,13 @@ struct CContentAnalysis {
     CDocument& document;
     CRedundantObjectOptimizer& redundantObjects;
     CAnalysis results = {};
-    bool isIncomplete = false; // nobody knows all that is shown
     // Images that others need as they are: as masks, thumbnails, or to be shown in their place.
     std::set<std::uint32_t> parts = {};
-    // Patterns, soft masks and glyphs, each with the page whose resources it uses, or 0. Once is enough:
-    // where they are drawn makes no difference.
-    std::set<std::pair<std::uint32_t, int>> doneStreams = {};
-    std::set<std::pair<const CFont*, int>> doneFonts = {};
+    // The resources of content that wasn't read to its end, each once.
+    std::vector<CObjectPtr> unreadResources = {};
+    std::set<const CObject*> knownUnread = {};
+    std::unordered_map<std::uint32_t, CReadings> streamReadings = {};
+    std::unordered_map<const CFont*, CReadings> glyphReadings = {};
     // Default colour spaces whose colours are those of the device.
     std::set<const CColorSpace*> plainDefaults = {};
 
@@ -31,14 +33,11 @@ struct CContentAnalysis {
     [[nodiscard]] CFont* FindFont(const CObjectPtr& dictionary);
     void AddPart(const CObjectPtr& image);
     void AddParts(const CObjectPtr& image); // all that it refers to
-};
-
-// Where content stands, as far as that makes a difference.
-struct CContentPlace {
-    int page = 0;
-    bool isCopied = false; // the new document gets this content as it is
-    bool isVariableText =
-        false; // readers write it anew when a field changes, with any character of its fonts
+    void AddUnread(const CObjectPtr& resources);
+    // Both decide what becomes of the content, after each reading. Every stream but a page's counts as a
+    // form.
+    void AddPage(int number, const CFindings& findings);
+    void AddForm(const CObjectPtr& form, const CContentPlace& place, const CFindings& findings);
 };
 
 // For the content of a page, or of whatever else is drawn there; goes into forms, patterns, soft masks and
@@ -50,6 +49,7 @@ public:
                         const CContentPlace& place);
 
     bool Parse(CParserContext& context) override;
+    [[nodiscard]] const CFindings& GetFindings() const { return m_findings; } // after Parse
 
 private:
     [[nodiscard]] std::unique_ptr<CContentParser> CreateParser(BSE::CByteStreamPtr content,
@@ -72,44 +72,62 @@ private:
     void EndPath() override;
 
     void SetExtGState(std::string_view name) override;
-    void SetStrokeColorSpace(std::string_view name) override { CheckColorSpace(name, GetState().stroke); }
-    void SetFillColorSpace(std::string_view name) override { CheckColorSpace(name, GetState().fill); }
-    void SetStrokeColor(const CColorValue& color, std::string_view pattern) override;
-    void SetFillColor(const CColorValue& color, std::string_view pattern) override;
+    void SetStrokeColorSpace(std::string_view name) override { UseColorSpace(name, GetState().stroke); }
+    void SetFillColorSpace(std::string_view name) override { UseColorSpace(name, GetState().fill); }
+    void SetStrokeColor(const CColorValue&, std::string_view pattern) override {
+        UseColor(pattern, GetState().stroke);
+    }
+    void SetFillColor(const CColorValue&, std::string_view pattern) override {
+        UseColor(pattern, GetState().fill);
+    }
+    void PaintShading(std::string_view) override { m_findings.namesResources = true; }
+    void DrawInlineImage(const CObjectPtr& image) override;
+    void DoXObject(std::string_view name) override;
     void DoForm(std::string_view name, const CObjectPtr& form) override;
     void DoImage(std::string_view name, const CObjectPtr& image) override;
+    void SetFont(std::string_view, double) override { m_findings.namesResources = true; }
     void ShowString(std::string_view text) override;
+    void BeginMarkedContent(std::string_view tag, COperands properties) override {
+        MarkPoint(tag, properties);
+    }
+    void MarkPoint(std::string_view tag, COperands properties) override;
 
-    static void CheckColorSpace(std::string_view name, const CPaint& paint);
+    void UseColorSpace(std::string_view name, const CPaint& paint);
+    void UseColor(std::string_view pattern, const CPaint& paint);
     void AddPoint(double x, double y);
     [[nodiscard]] BSE::CRect GetVisibleBox(const BSE::CTransformMatrix& space) const;
     void FindTransferFunctions(const CObjectPtr& extGState);
     void FindDefaultSpaces(const CResources& resources);
     void AnalyzePattern(std::string_view name, const CObjectPtr& pattern);
     void AnalyzeGlyphs(const CFont& font);
-    void AnalyzeCopied(std::string_view name, const CObjectPtr& object, const CObjectPtr& resources,
-                       CGraphicsState state);
-    [[nodiscard]] bool HasInheritedColors() const {
-        return GetState().stroke.IsInherited() || GetState().fill.IsInherited();
-    }
-    // A colour was set in the space of whoever draws this content.
-    void UseInheritedSpace();
+    CFindings AnalyzeCopied(std::string_view name, const CObjectPtr& object, const CObjectPtr& resources,
+                            CGraphicsState state);
+    CFindings AnalyzeNested(std::string_view name, const CObjectPtr& stream, const CObjectPtr& resources,
+                            const CCircumstances& circumstances, CGraphicsState state);
+    // Of nested content with these resources of its own.
+    [[nodiscard]] CCircumstances GetCircumstances(const CObjectPtr& resources, const CFont* font) const;
+    void AddFindings(const CFindings& nested, const CObjectPtr& resources);
+    // Or the same one, chosen once more.
+    [[nodiscard]] bool HasInheritedFont() const { return GetState().font == GetContext().state.font; }
+    [[nodiscard]] bool IsWithin(const CObjectPtr& stream) const;
 
     CContentAnalysis& m_analysis;
+    const BSE::CByteStreamPtr m_content;
     const CContentPlace m_place;
+    CFindings m_findings;
     // Both in the space that the content starts from.
     BSE::CRect m_clip;
     std::optional<BSE::CRect> m_path;
     bool m_isClipPending = false;
     std::vector<BSE::CRect> m_savedClips;
-    // Of the nested content that is about to be parsed.
-    bool m_isNextCopied = false;
-    CObjectPtr m_nextResources;
-    std::uint32_t m_nextForm = 0;
-
+    // The nested content that is being read.
+    struct CNested {
+        std::uint32_t number = 0;
+        CContentPlace place;
+        CObjectPtr resources;
+        std::optional<CFindings> findings = {}; // none if it can't be opened
+    } m_nested;
     COptContentAnalyzer* m_outer = nullptr; // of the content that draws this one
-    std::uint32_t m_form = 0;               // its number if it is one
-    bool m_isColorHeir = false;
 };
 
 } // namespace PDF

@@ -1,7 +1,6 @@
 #include "optimizer/contentpass.h"
 
 #include "base/filters/flate.h"
-#include "common/depthguard.h"
 #include "optimizer/datasize.h"
 #include "optimizer/optcontentcopier.h"
 #include "pdf/core/streamobject.h"
@@ -14,8 +13,6 @@
 namespace PDF {
 namespace {
 
-// Forms below this are copied as they are.
-constexpr int kDeepestForm = 30;
 // What a stream takes in a file beside its data: dictionary, keywords, and a row of the cross-reference
 // table.
 constexpr std::int64_t kStreamCost = 80;
@@ -68,11 +65,6 @@ CObjectPtr GetFormEntries(const CObjectPtr& form, bool hasOldData) {
     return entries;
 }
 
-// Another reader may make more of the data than is known here.
-bool IsDamaged(const CObjectPtr& contents, const BSE::CByteStreamPtr& read) {
-    return contents && (!read.IsValid() || read->HasFailed());
-}
-
 } // namespace
 
 void CContentPass::AddPage(const CPage& page) {
@@ -94,25 +86,33 @@ std::int64_t CContentPass::GetContentSize(const CObjectPtr& contents) const {
     return size;
 }
 
-void CContentPass::WritePage(const CPage& source, const CObjectPtr& page,
+void CContentPass::WritePage(int number, const CPage& source, const CObjectPtr& page,
                              std::span<const CAnnotationPtr> flattened) {
+    const CContentRecord record = m_analysis.GetPage(number);
     CUsedResources resources(m_resources, source.GetResources());
     const BSE::CByteStreamPtr overlay = DrawAppearances(flattened, resources);
-    const CNewContent content = RewritePage(source, resources, overlay);
-    if (!content.isWanted) resources.UseAll();
+    if (record.isCopied || record.lendsResources || !m_options.RewritesContent()) resources.UseAll();
     page.AddEntry("Resources", resources.GetTarget());
-
-    const CObjectPtr old = source.GetObject()["Contents"];
-    if (!content.isWanted && content.canOldStay) return page.AddEntry("Contents", CopyContents(old, overlay));
-    const CStoredData stored(content.data);
-    const std::int64_t oldCost = GetContentSize(old) + (overlay ? overlay->GetLength() + kStreamCost : 0);
-    if (content.canOldStay && stored.GetSize() + kStreamCost >= oldCost)
-        page.AddEntry("Contents", CopyContents(old, overlay));
-    else if (content.data->GetLength() > 0)
-        page.AddEntry("Contents", MakeStream(m_output.GetFile(), stored));
+    page.AddEntry("Contents", WriteContents(source, record, resources, overlay));
+    WriteWaitingForms();
 }
 
-CContentPass::CNewContent CContentPass::RewritePage(const CPage& source, CUsedResources& resources,
+// Empty when nothing is left of them.
+CObjectPtr CContentPass::WriteContents(const CPage& source, const CContentRecord& record,
+                                       CUsedResources& resources, const BSE::CByteStreamPtr& overlay) {
+    const CObjectPtr old = source.GetObject()["Contents"];
+    if (record.isCopied && !overlay) return m_objects.Copy(old);
+    const CNewContent content = RewritePage(source, record, resources, overlay);
+    if (content.canOldStay && (record.isCopied || !m_options.RewritesContent()))
+        return CopyContents(old, overlay);
+    const CStoredData stored(content.data);
+    const std::int64_t oldCost = GetContentSize(old) + (overlay ? overlay->GetLength() + kStreamCost : 0);
+    if (content.canOldStay && stored.GetSize() + kStreamCost >= oldCost) return CopyContents(old, overlay);
+    return content.data->GetLength() > 0 ? MakeStream(m_output.GetFile(), stored) : CObjectPtr();
+}
+
+CContentPass::CNewContent CContentPass::RewritePage(const CPage& source, const CContentRecord& record,
+                                                    CUsedResources& resources,
                                                     const BSE::CByteStreamPtr& overlay) {
     const auto data = BSE::MakeObject<BSE::CMemoryStream>();
     if (overlay) data->Write(kSave, sizeof kSave);
@@ -125,11 +125,10 @@ CContentPass::CNewContent CContentPass::RewritePage(const CPage& source, CUsedRe
     if (overlay) copier.CloseAll();
     isRead = copier.Finish() && isRead;
     if (overlay) data->CopyFrom(overlay.Get(), BSE::kToEnd);
-    return {.data = data,
-            // The old content of a damaged page may say more than is known here.
-            .isWanted = isRead && m_options.RewritesContent() && !IsDamaged(contents, stream),
-            // It has to show the same, and to end in the state that the overlay counts on.
-            .canOldStay = !isRead || (copier.IsExact() && (!overlay || copier.IsBalanced()))};
+    m_hasFailed |= !isRead && !record.isCopied;
+    // It has to show the same, and to end in the state that the overlay counts on.
+    const bool showsSame = record.isCopied || copier.IsExact();
+    return {.data = data, .canOldStay = !isRead || (showsSame && (!overlay || copier.IsBalanced()))};
 }
 
 // The overlay begins where the page began. Arrays of streams may be shared, so it never goes into one of
@@ -156,7 +155,7 @@ BSE::CByteStreamPtr CContentPass::DrawAppearances(std::span<const CAnnotationPtr
     for (const CAnnotationPtr& annotation : annotations) {
         const std::optional<CMatrix> place = annotation->GetAppearanceMatrix();
         const CObjectPtr form = place ? CopyAppearance(*annotation) : CObjectPtr();
-        if (!form || GetKind(form) == FormKind::Empty) continue;
+        if (!form) continue;
         std::string& name = names[form.GetObjNumber()];
         if (name.empty()) name = resources.Add("XObject", "X", form);
 
@@ -179,88 +178,74 @@ BSE::CByteStreamPtr CContentPass::DrawAppearances(std::span<const CAnnotationPtr
 
 CObjectPtr CContentPass::CopyAppearance(const CAnnotation& annotation) {
     const CObjectPtr form = m_redundantObjects.GetRepresentative(annotation.GetAppearanceStream());
-    if (!form.IsStream()) return {};
-    const CObjectPtr own = form["Resources"];
-    const CRect area = annotation.GetRect();
-    const CRect box{0, 0, area.x2 - area.x1, area.y2 - area.y1};
-    const CObjectPtr copy = CopyForm(form, own ? own : annotation.GetDefaultResources(), box.ToObject());
+    if (!form.IsStream() || !GetRecord(form).hasPainted) return {};
+    const CObjectPtr copy = CopyForm(form);
     return copy ? copy : m_objects.Copy(form);
 }
 
-CObjectPtr CContentPass::CopyForm(const CObjectPtr& form) {
-    return CopyForm(form, form["Resources"], {});
-}
-
-// The counterpart is known before the form is written: one that draws itself finds it.
-CObjectPtr CContentPass::CopyForm(const CObjectPtr& form, const CObjectPtr& resources,
-                                  const CObjectPtr& defaultBox) {
-    const common::DepthGuard level(m_formDepth, kDeepestForm);
-    if (!level.Ok() || HasCryptFilter(form)) return {};
-    const auto [copy, isNew] = m_output.GetFile().GetCopyMap().MapObject(form.GetFile(), form.GetObjNumber());
-    if (isNew) WriteForm(form, copy, resources, defaultBox);
+CObjectPtr CContentPass::CopyForm(const CObjectPtr& object) {
+    if (GetRecord(object).isCopied) return {};
+    const auto [copy, isNew] =
+        m_output.GetFile().GetCopyMap().MapObject(object.GetFile(), object.GetObjNumber());
+    if (isNew) m_waitingForms.push_back({object, CObjectLock(copy)});
     return copy;
 }
 
-void CContentPass::WriteForm(const CObjectPtr& form, const CIndirectPtr& copy, const CObjectPtr& resources,
-                             const CObjectPtr& defaultBox) {
-    CObjectLock lock(copy);
+bool CContentPass::Finish() {
+    WriteWaitingForms();
+    m_resources.Finish();
+    return !m_hasFailed;
+}
+
+void CContentPass::WriteWaitingForms() {
+    while (!m_waitingForms.empty()) {
+        CWaitingForm next = std::move(m_waitingForms.front());
+        m_waitingForms.pop_front();
+        WriteForm(next.source, std::move(next.copy));
+    }
+}
+
+void CContentPass::WriteForm(const CObjectPtr& form, CObjectLock lock) {
+    const CContentRecord record = GetRecord(form);
+    const CObjectPtr resources = form["Resources"];
     CUsedResources used(m_resources, resources);
+    if (record.lendsResources) used.UseAll();
     const auto data = BSE::MakeObject<BSE::CMemoryStream>();
-    const BSE::CByteStreamPtr content = form.GetDecodedStream();
-    COptContentCopier copier(*this, used, content, CRect(form["BBox"]));
+    COptContentCopier copier(*this, used, form.GetDecodedStream(), CRect(form["BBox"]));
     copier.SetForm();
-    if (IsColorHeir(form)) copier.KeepColors();
+    if (record.isColorHeir) copier.KeepColors();
     copier.SetTarget(used.GetTarget(), data);
     CParserContext context(m_input, resources);
-    const bool isRead = copier.Parse(context) && copier.Finish();
-    const bool isDamaged = !isRead || IsDamaged(form, content);
-    if (isDamaged) used.UseAll();
+    m_hasFailed |= !copier.Parse(context) || !copier.Finish();
 
-    const bool isDependent = !resources && copier.UsesResources();
-    if (isDependent)
-        m_unusual[copy.GetObjNumber()] = FormKind::Dependent;
-    else if (!isDamaged && !copier.HasPainted())
-        m_unusual[copy.GetObjNumber()] = FormKind::Empty;
-
-    // As for pages; new content also has no place for the resources of others.
-    const bool mustStay =
-        !isRead || isDependent || (copier.IsExact() && (isDamaged || !m_options.RewritesContent()));
     std::optional<CStoredData> stored;
-    if (!mustStay) stored.emplace(data);
-    const bool stays = mustStay || (copier.IsExact() && stored->GetSize() >= GetContentCost(form));
+    if (!copier.IsExact() || m_options.RewritesContent()) stored.emplace(data);
+    const bool stays = !stored || (copier.IsExact() && stored->GetSize() >= GetContentCost(form));
 
+    const CIndirectPtr copy = lock.GetObject();
     copy->SetValueObject(m_objects.Copy(GetFormEntries(form, stays)));
     // A form that has none takes the page's, and with them the default colour spaces.
-    const bool needsResources =
-        resources.IsIndirect() || used.GetTarget().GetSize() > 0 || (resources && m_analysis.needsItsColors);
-    if (!isDependent && needsResources) copy.AddEntry("Resources", used.GetTarget());
-    if (!form["Subtype"]) copy.AddEntry("Subtype", Make<CNameObject>("Form"));
-    if (!form["BBox"]) copy.AddEntry("BBox", defaultBox);
+    if (resources.IsIndirect() || used.GetTarget().GetSize() > 0 || (resources && m_analysis.needsItsColors))
+        copy.AddEntry("Resources", used.GetTarget());
     if (stays)
         copy->SetStreamObject(form.GetIndirect()->GetStreamObject());
     else
         stored->PutInto(copy);
     lock.Release();
     form.GetIndirect()->Unload();
-    // Empty ones aren't drawn. They are written when something else refers to them.
-    if (GetKind(copy) != FormKind::Empty) copy->Store();
+    copy->Store();
 }
 
-CContentPass::FormKind CContentPass::GetKind(const CObjectPtr& form) const {
-    if (!form || form.GetIndirect()->IsLocked()) return FormKind::Empty; // one being written draws itself
-    const auto found = m_unusual.find(form.GetObjNumber());
-    return found != m_unusual.end() ? found->second : FormKind::Usual;
+CContentRecord CContentPass::GetRecord(const CObjectPtr& form) const {
+    return m_analysis.GetForm(m_redundantObjects.GetRepresentative(form));
 }
 
 bool CContentPass::IsVisible(const CObjectPtr& image) const {
     if (!m_options.clipImages) return true;
     const CImageRecord* record = m_analysis.FindImage(m_redundantObjects.GetRepresentative(image));
+    if (!record || record->isDrawnByCopies) return true; // not all of its places are known
     // Readers may find the size in the data when the entries are wrong.
-    return !record || record->width <= 0 || record->height <= 0 || record->IsVisible();
-}
-
-bool CContentPass::IsColorHeir(const CObjectPtr& form) const {
-    return m_analysis.colorHeirs.contains(m_redundantObjects.GetRepresentative(form).GetObjNumber());
+    return record->width <= 0 || record->height <= 0 || record->IsVisible();
 }
 
 const CImageResult* CContentPass::FindResult(const CObjectPtr& image) const {

@@ -10,6 +10,7 @@
 #include "pdf/document/document.h"
 
 #include <cstdint>
+#include <deque>
 #include <span>
 #include <unordered_map>
 
@@ -17,8 +18,8 @@ namespace PDF {
 
 class COptContentCopier;
 
-// Made for one save, by the copy pass. New content takes the place of the old one only where it is shorter,
-// or where the old one would look different; and never where the old one can't be read.
+// Made for one save, by the copy pass. Writes anew what the analysis has decided on, and nothing else. The
+// old operators stay even then where they are shorter and look the same.
 //
 // First AddPage for every page, then the pages and forms as they are copied, then Finish.
 class CContentPass {
@@ -31,24 +32,20 @@ public:
 
     void AddPage(const CPage& page);
     // Enters resources and contents, with the appearances of the annotations over everything else.
-    void WritePage(const CPage& source, const CObjectPtr& page, std::span<const CAnnotationPtr> flattened);
-    // The counterpart of a form XObject.
-    [[nodiscard]] CObjectPtr CopyForm(const CObjectPtr& form);
-    void Finish() { m_resources.Finish(); }
+    void WritePage(int number, const CPage& source, const CObjectPtr& page,
+                   std::span<const CAnnotationPtr> flattened);
+    // The counterpart of a form that is written anew, which happens after the current page or in Finish.
+    // Empty for all other objects.
+    [[nodiscard]] CObjectPtr CopyForm(const CObjectPtr& object);
+    // False when content couldn't be written that had to be.
+    [[nodiscard]] bool Finish();
 
     // --- For content copiers ---
-    enum class FormKind {
-        Usual,
-        Empty,     // there is nothing to draw, or nothing but the form itself
-        Dependent, // draws with the resources of whoever draws it
-    };
-    // Of a form in the output.
-    [[nodiscard]] FormKind GetKind(const CObjectPtr& form) const;
+    // Of a form of the input.
+    [[nodiscard]] CContentRecord GetRecord(const CObjectPtr& form) const;
     // For images of the input.
     [[nodiscard]] bool IsVisible(const CObjectPtr& image) const;
     [[nodiscard]] const CImageResult* FindResult(const CObjectPtr& image) const;
-    // Of a form of the input: see CAnalysis::colorHeirs.
-    [[nodiscard]] bool IsColorHeir(const CObjectPtr& form) const;
 
     [[nodiscard]] CDocument& GetInput() const { return m_input; }
     [[nodiscard]] CDocument& GetOutput() const { return m_output; }
@@ -58,15 +55,18 @@ public:
 private:
     struct CNewContent {
         BSE::CByteStreamPtr data;
-        bool isWanted;   // if it is shorter than the old one
         bool canOldStay; // which would look the same
     };
-    [[nodiscard]] CNewContent RewritePage(const CPage& source, CUsedResources& resources,
-                                          const BSE::CByteStreamPtr& overlay);
-    [[nodiscard]] CObjectPtr CopyForm(const CObjectPtr& form, const CObjectPtr& resources,
-                                      const CObjectPtr& defaultBox);
-    void WriteForm(const CObjectPtr& form, const CIndirectPtr& copy, const CObjectPtr& resources,
-                   const CObjectPtr& defaultBox);
+    struct CWaitingForm {
+        CObjectPtr source;
+        CObjectLock copy;
+    };
+    [[nodiscard]] CObjectPtr WriteContents(const CPage& source, const CContentRecord& record,
+                                           CUsedResources& resources, const BSE::CByteStreamPtr& overlay);
+    [[nodiscard]] CNewContent RewritePage(const CPage& source, const CContentRecord& record,
+                                          CUsedResources& resources, const BSE::CByteStreamPtr& overlay);
+    void WriteWaitingForms();
+    void WriteForm(const CObjectPtr& form, CObjectLock lock);
     [[nodiscard]] CObjectPtr CopyAppearance(const CAnnotation& annotation);
     // Content that draws the appearances after a Q; null when there is nothing to draw.
     [[nodiscard]] BSE::CByteStreamPtr DrawAppearances(std::span<const CAnnotationPtr> annotations,
@@ -83,10 +83,12 @@ private:
     const CRedundantObjectOptimizer& m_redundantObjects;
 
     CSharedResources m_resources;
-    std::unordered_map<std::uint32_t, int> m_uses;         // of content streams, by pages
-    std::unordered_map<std::uint32_t, FormKind> m_unusual; // forms of the output
-    CObjectPtr m_save;                                     // a content stream that holds a q
-    int m_formDepth = 0;
+    std::unordered_map<std::uint32_t, int> m_uses; // of content streams, by pages
+    CObjectPtr m_save;                             // a content stream that holds a q
+    // No form is written in the middle of another: resources lead from form to form without end, and in
+    // circles.
+    std::deque<CWaitingForm> m_waitingForms;
+    bool m_hasFailed = false;
 };
 
 } // namespace PDF

@@ -87,15 +87,10 @@ CObjectPtr CCopyPass::Traverse(const CObjectPtr& object) {
 }
 
 // Other copiers find the one copy under the number of each duplicate.
-//
-// Appearances of live annotations stay whole: editors look for fonts in their resources.
 CObjectPtr CCopyPass::Indirect(const CObjectPtr& object) {
     const CObjectPtr representative = m_redundantObjects.GetRepresentative(object);
     CObjectPtr copy = m_images.OptimizeImage(representative);
-    const bool isRewritten = !copy && m_options.RewritesContent() &&
-                             representative["Subtype"].IsName("Form") && representative.IsStream() &&
-                             (!m_isInAppearance || !representative["Resources"]);
-    if (isRewritten) copy = m_content.CopyForm(representative);
+    if (!copy && m_options.RewritesContent()) copy = m_content.CopyForm(representative);
     if (!copy) copy = CDocumentCopier::Indirect(representative);
     if (copy && representative != object)
         GetTarget().GetCopyMap().SetMappedNumber(object.GetFile(), object.GetObjNumber(),
@@ -130,12 +125,9 @@ CObjectPtr CCopyPass::Dictionary(const CObjectPtr& dictionary) {
 CObjectPtr CCopyPass::DictEntry(const CObjectPtr& dictionary, std::string_view key, const CObjectPtr& value) {
     if (!m_hasChosenKeys && IsLeftOut(dictionary, key)) return {};
     if (key == "Annots" && dictionary == m_page) return CopyAnnotations(value);
-    const bool isAppearance = !m_hasChosenKeys && key == "AP";
     m_opensChosenKeys =
         !m_hasChosenKeys && !value.IsName() && !value.IsNumber() && HoldsChosenKeys(key) && !value.IsStream();
-    const bool outer = std::exchange(m_isInAppearance, m_isInAppearance || isAppearance);
     CObjectPtr copy = CDocumentCopier::DictEntry(dictionary, key, value);
-    m_isInAppearance = outer;
     m_opensChosenKeys = false;
     return copy == m_gone ? CObjectPtr() : copy;
 }
@@ -229,16 +221,14 @@ void CCopyPass::CopyPageContent(const CObjectPtr& source, const CObjectPtr& page
     const bool isRewritten = m_options.RewritesContent();
     if (isRewritten) BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor", "Page: %d", m_pageNumber);
     if (isRewritten || !m_annotations.flattened.empty())
-        m_content.WritePage(CPage(source), page, m_annotations.flattened);
+        m_content.WritePage(m_pageNumber, CPage(source), page, m_annotations.flattened);
     else
         CDocumentCopier::CopyPageContent(source, page);
 }
 
 bool CCopyPass::CopyCatalog() {
     if (!m_gone) PreparePages(); // there are none
-    if (!CDocumentCopier::CopyCatalog()) return false;
-    m_content.Finish();
-    return true;
+    return CDocumentCopier::CopyCatalog() && m_content.Finish();
 }
 
 bool CCopyPass::IsLeftOut(const CObjectPtr& dictionary, std::string_view key) const {

@@ -76,7 +76,6 @@ private:
     std::vector<int> m_keptFields; // their places in the form's array
     bool m_hasLostSignatures = false;
     bool m_hasUnembeddedFonts = false;
-    bool m_isInAppearance = false;
     // The document has chosen the keys of the dictionary being copied; of the next one that is met.
     bool m_hasChosenKeys = false;
     bool m_opensChosenKeys = false;

@@ -95,26 +95,19 @@ void COptContentCopier::WriteSource(bool isStroke) {
 }
 
 void COptContentCopier::CopyResource(std::string_view category, std::string_view name) {
-    m_usesResources = true;
     m_resources.Use(category, name);
 }
 
-void COptContentCopier::DoXObject(std::string_view name) {
-    m_usesResources = true;
-    CContentParser::DoXObject(name);
-}
-
 void COptContentCopier::DoForm(std::string_view name, const CObjectPtr& form) {
-    const CContentPass::FormKind kind = m_pass.GetKind(GetObjectCopier().Copy(form));
-    if (kind == CContentPass::FormKind::Empty) {
+    const CContentRecord record = m_pass.GetRecord(form);
+    if (!record.hasPainted && m_pass.GetOptions().RewritesContent()) {
         ReportName(PDF_E_EMPTYXOBJ, name);
         m_isExact = false;
         return;
     }
     m_resources.Use("XObject", name);
-    if (kind == CContentPass::FormKind::Dependent) m_resources.UseAll();
     WritePendingClip();
-    if (m_conversion == eConvNone || !m_pass.IsColorHeir(form)) return CContentCopier::DoXObject(name);
+    if (m_conversion == eConvNone || !record.isColorHeir) return CContentCopier::DoXObject(name);
     GetGenerator().SaveGraphicsState();
     WriteSource(true);
     WriteSource(false);

@@ -22,7 +22,6 @@ public:
     void CloseAll();
     // The old operators would show the same as the new ones.
     [[nodiscard]] bool IsExact() const { return m_isExact; }
-    [[nodiscard]] bool UsesResources() const { return m_usesResources; }
 
 private:
     void SetStrokeColorSpace(std::string_view name) override;
@@ -30,7 +29,7 @@ private:
     void SetStrokeColor(const CColorValue& color, std::string_view pattern) override;
     void SetFillColor(const CColorValue& color, std::string_view pattern) override;
     void SetUnclearColor(bool isStroke, const CColorValue& color) override;
-    void DoXObject(std::string_view name) override;
+    void DoXObject(std::string_view name) override { CContentParser::DoXObject(name); }
     void DoForm(std::string_view name, const CObjectPtr& form) override;
     void DoImage(std::string_view name, const CObjectPtr& image) override;
     void CopyResource(std::string_view category, std::string_view name) override;
@@ -46,7 +45,6 @@ private:
     CUsedResources& m_resources;
     std::int32_t m_conversion;
     bool m_isExact = true;
-    bool m_usesResources = false;
 };
 
 } // namespace PDF

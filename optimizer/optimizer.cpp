@@ -24,6 +24,14 @@ bool IsFontName(std::u16string_view name) {
     return bytes && !bytes->empty() && bytes->size() <= 127;
 }
 
+// Something is asked for that can't be done without knowing all that the document shows.
+bool NeedsAnalysis(const COptions& options) {
+    const std::uint32_t compressions =
+        options.bitonalCompressions | options.continuousCompressions | options.indexedCompressions;
+    return options.RewritesContent() || options.ChangesFontPrograms() || options.removeStandardFonts ||
+           options.reduceColorComplexity || compressions != 0;
+}
+
 // Readers make the pages of such a form from its XFA entry. Those in the file only ask to wait for that.
 bool HasDynamicForm(CDocument& document) {
     return document.GetCatalog()["NeedsRendering"].GetBoolean() && document.GetAcroForm()["XFA"];
@@ -74,6 +82,8 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
         if (!copy.SaveAs(std::move(stream), protection)) return false;
         // Hosts see only the last report: what somebody will miss comes behind all others, the worst at the
         // end.
+        if (m_analysis.isIncomplete && NeedsAnalysis(m_options))
+            BSE::ReportError(m_errors, PDF_OPT_W_TOOCOSTLY);
         if (!m_analysis.liveAnnotations.empty()) BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
         if ((m_options.strip & eStripForms) != 0 && HasDynamicForm(m_input))
             BSE::ReportError(m_errors, PDF_E_XFANEEDSRENDERING);

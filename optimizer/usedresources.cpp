@@ -3,15 +3,6 @@
 #include "pdf/core/file.h"
 
 namespace PDF {
-namespace {
-
-// Glyphs, patterns and forms without resources of their own use those of the page.
-bool UsesResourcesOfOthers(const CObjectPtr& object) {
-    const bool hasContent = object["Subtype"].IsName("Type3") || object["PatternType"].GetInteger() == 1;
-    return hasContent && !object["Resources"];
-}
-
-} // namespace
 
 void CSharedResources::AddPage(const CPage& page) {
     const CObjectPtr resources = page.GetResources();
@@ -65,12 +56,9 @@ void CUsedResources::Use(std::string_view category, std::string_view name) {
     if (!object) return;
     if (const CObjectPtr entries = GetEntries(category); !entries[name])
         entries.AddEntry(name, m_shared.GetObjectCopier().Copy(object));
-    if (!m_isWhole && UsesResourcesOfOthers(object)) UseAll();
 }
 
 void CUsedResources::UseAll() {
-    if (m_isWhole) return;
-    m_isWhole = true;
     for (const auto& [category, entries] : Entries(m_source))
         for (const auto& [name, object] : Entries(entries)) Use(category, name);
 }

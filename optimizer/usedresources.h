@@ -42,7 +42,7 @@ public:
     [[nodiscard]] const CObjectPtr& GetTarget() const { return m_target; }
 
     void Use(std::string_view category, std::string_view name);
-    // For content that draws with the resources of whoever draws it.
+    // For content that is copied, or that lends its resources.
     void UseAll();
     // An object of the output, under a new name that begins with the prefix.
     std::string Add(std::string_view category, std::string_view prefix, const CObjectPtr& object);
@@ -53,7 +53,6 @@ private:
     CSharedResources& m_shared;
     CObjectPtr m_source;
     CObjectPtr m_target;
-    bool m_isWhole = false;
 };
 
 } // namespace PDF

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <regex>
 #include <sstream>
 
 using namespace PDF;
@@ -21,10 +22,11 @@ std::string MakeDocument(const std::string& content, const std::string& pageEntr
         "<</Pages 2 0 R" + catalogEntries + ">>",
         "<</Kids[3 0 R]>>",
         "<</Type/Page/MediaBox[0 0 100 100]/Contents 4 0 R" + pageEntries +
-            "/Resources<</XObject<</X 5 0 R/Form 8 0 R/Bare 9 0 R/Masked 19 0 R>>/Font<</A 6 0 R/B 7 0 "
+            "/Resources<</XObject<</X 5 0 R/Form 8 0 R/Bare 9 0 R/Masked 19 0 R/Text 20 0 R/Outer 21 0 "
+            "R/Boxless 22 0 R>>/Font<</A 6 0 R/B 7 0 "
             "R/Glyphs 10 0 R>>"
             "/Pattern<</Tiles 12 0 R>>/Properties<</Off 14 0 R>>"
-            "/ExtGState<</Mask<</SMask<</G 13 0 R>>>>/TextB<</Font[7 0 R 1]>>"
+            "/ExtGState<</Mask<</SMask<</G 13 0 R>>>>/Half<</ca .5>>/TextB<</Font[7 0 R 1]>>"
             "/NoText<</Font[<</Subtype/CIDFontType2>> 1]>>>>>>>>",
         SpellStream("", content),
         SpellStream("/Subtype/Image/Width 20/Height 10/BitsPerComponent 8/ColorSpace/DeviceGray/Mask 16 0 R",
@@ -48,6 +50,12 @@ std::string MakeDocument(const std::string& content, const std::string& pageEntr
         SpellStream("/Subtype/Form/BBox[0 0 100 100]" + resources, ""),
         SpellStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/SMask 5 0 R",
                     "x"),
+        SpellStream("/Subtype/Form/BBox[0 0 100 100]", "BT (t) Tj ET"),
+        SpellStream(
+            "/Subtype/Form/BBox[0 0 100 100]/Resources<</XObject<</Form 8 0 R/Text 20 0 R/Bare 9 0 R>>"
+            "/Font<</B 6 0 R>>>>",
+            "/Form Do /Text Do /Bare Do"),
+        SpellStream("/Subtype/Form" + resources, drawn),
     });
 }
 
@@ -60,14 +68,17 @@ struct CAnalyzed {
         CRedundantObjectOptimizer none;
         results = CAnalysisPass(document, purpose, none, nullptr).Run();
     }
-    // As "columns rows resolution", with "copied" behind it.
+    // As "columns rows resolution", with "copied" or "blended" behind it.
     std::string DescribeImage() {
         const CImageRecord* const record = results.FindImage(document.GetFile().GetObject(5));
         if (!record) return "none";
         std::ostringstream text;
         text << record->x0 << '-' << record->x1 << ' ' << record->y0 << '-' << record->y1 << ' '
              << record->resolutionX << 'x' << record->resolutionY;
-        if (record->isDrawnByCopies) text << " copied";
+        if (record->isDrawnByCopies)
+            text << " copied";
+        else if (record->isBlended)
+            text << " blended";
         return text.str();
     }
     // The codes that are shown in the font of that number.
@@ -128,6 +139,39 @@ TEST(Analysis, KeepsAllWhenContentIsOutOfProportion) {
     EXPECT_EQ(analyzed.GetUsedCodes(7), "all");
 }
 
+// A letterhead of 100 KB under 600 letters.
+TEST(Analysis, ReadsAFormAgainOnlyForWhatItMayTell) {
+    struct Case {
+        std::string entries;
+        std::string letterhead;
+        std::string before; // each time that it is drawn
+    };
+    const std::string resources =
+        "/Resources<</XObject<</L 3 0 R/X 4 0 R>>/Font<</A<</Subtype/TrueType>>>>>>";
+    for (const auto& [entries, letterhead, before] : {
+             Case{resources, "BT /A 1 Tf (a) Tj ET", "# 0 0 # 0 0 cm"},
+             Case{resources, "/X Do", "1 0 0 1 # 0 cm 0 0 # 9 re W n /Own 1 Tf"},
+             Case{"", "0 0 9 9 re f", "# 0 0 # 0 0 cm"},
+         }) {
+        std::vector<std::string> objects{
+            "<</Pages 2 0 R>>", "",
+            SpellStream("/Subtype/Form/BBox[0 0 9 9]" + entries, std::string(100'000, '\n') + letterhead),
+            SpellStream("/Subtype/Image/Width 1/Height 1/ImageMask true", "x")};
+        std::string kids;
+        for (int i = 1; i <= 600; ++i) {
+            const std::string number = std::to_string(i);
+            objects.push_back(
+                SpellStream("", std::regex_replace(before, std::regex("#"), number) + " /L Do"));
+            objects.push_back(
+                "<</Type/Page/Resources<</XObject<</L 3 0 R>>/Font<</Own<</Subtype/TrueType/BaseFont/F" +
+                number + ">>>>>>/Contents " + std::to_string(objects.size()) + " 0 R>>");
+            kids += std::to_string(objects.size()) + " 0 R ";
+        }
+        objects[1] = "<</Kids[" + kids + "]>>";
+        EXPECT_FALSE(CAnalyzed(SpellFile(objects)).results.isIncomplete) << letterhead;
+    }
+}
+
 TEST(Analysis, MeasuresWhatCanBeSeenOfAnImage) {
     const std::string whole = "0-20 0-10 14.4x14.4";
     const std::string draw = " 100 0 0 50 0 0 cm /X Do ";
@@ -150,6 +194,11 @@ TEST(Analysis, MeasuresWhatCanBeSeenOfAnImage) {
              {"q 10 10 40 20 re W n 20 0 m 30 50 l 20 50 l h W* n" + draw + "Q", "4-6 2-6 14.4x14.4"},
              {"/Form Do", "0-10 0-10 14.4x14.4"},
              {"0 0 20 100 re W n 2 0 0 2 0 0 cm /Form Do", "0-10 0-10 7.2x7.2"},
+             // A form that has been read may still tell something new.
+             {"/Form Do 2 0 0 2 0 0 cm /Form Do", "0-10 0-10 7.2x7.2"},
+             {"/Form Do /Outer Do 2 0 0 2 0 0 cm /Outer Do", "0-10 0-10 7.2x7.2"},
+             {"/Form Do /Half gs /Form Do", "0-10 0-10 14.4x14.4 blended"},
+             {"q 0 0 10 50 re W n /Boxless Do Q /Boxless Do", whole},
              // Copied as they are, these need the whole image.
              {"/Bare Do", whole + " copied"},
              {"/Pattern cs /Tiles scn", whole + " copied"},
@@ -173,6 +222,9 @@ TEST(Analysis, FindsTextWhereverItIsShown) {
              Case{"BT /A 1 Tf q /B 1 Tf (x) Tj Q (y) Tj ET", "y", "x"},
              Case{"/OC /Off BDC BT /A 1 Tf 3 Tr (x) Tj ET EMC", "x", "none"},
              Case{"/Form Do", "none", "b"},
+             Case{"/A 1 Tf /Text Do /B 1 Tf /Text Do", "t", "t"},
+             Case{"/A 1 Tf /Text Do /Outer Do /B 1 Tf /Outer Do", "bt", "bt"},
+             Case{"/Bare Do /Outer Do", "b", "b"},
              Case{"/Pattern CS /Tiles SCN", "none", "b"},
              Case{"/Mask gs", "none", "b"},
              Case{"BT /Glyphs 1 Tf (A) Tj ET", "none", "b"},

@@ -1,3 +1,4 @@
+#include "base/errorcodes.h"
 #include "tests/optimizer/savedpages.h"
 
 using namespace PDF;
@@ -6,6 +7,17 @@ namespace {
 
 void Rewrite(COptions& options) {
     options.optimizeResources = true;
+}
+
+void Crop(COptions& options) {
+    options.optimizeResources = options.clipImages = true;
+    options.continuousCompressions = 1 << eComprFlate;
+}
+
+// Of 64 x 64 samples.
+std::string MakeImage() {
+    return SpellStream("/Subtype/Image/Width 64/Height 64/BitsPerComponent 8/ColorSpace/DeviceGray",
+                       std::string(4096, 'x'));
 }
 
 } // namespace
@@ -41,10 +53,15 @@ TEST(ContentPass, KeepsAllResourcesForWhatHasNoneOfItsOwn) {
              Case{"/A Do", Form("/Resources<</ExtGState<</GS1<<>>>>>>", draws), ""},
              Case{"/Pattern cs /A scn 0 0 9 9 re f", SpellStream("/PatternType 1", draws), "GS1 GS2 "},
              Case{"BT /A 9 Tf (a) Tj ET", "<</Subtype/Type3/CharProcs<</a 6 0 R>>>>", "GS1 GS2 "},
+             Case{"/A Do", Form("/Resources<</XObject<</B 7 0 R>>>>", "/B Do"), "GS1 GS2 "},
+             Case{"/GS2 gs", Form("", draws), "GS1 GS2 "},
          }) {
-        CSaved saved({"/Resources<</ExtGState<</GS1<<>>/GS2<<>>>>/XObject<</A 5 0 R>>/Pattern<</A 5 0 R>>"
-                      "/Font<</A 5 0 R>>>>/Contents 4 0 R"},
-                     {SpellStream("", Wordy(content)), object, SpellStream("", "0 0 d0 " + draws)}, Rewrite);
+        CSaved saved({"/Resources<</ExtGState<</GS1<<>>/GS2<</SMask<</G 5 0 R>>>>>>"
+                      "/XObject<</A 5 0 R/C 8 0 R>>/Pattern<</A 5 0 R>>/Font<</A 5 0 R>>>>/Contents 4 0 R"},
+                     {SpellStream("", Wordy(content)), object, SpellStream("", "0 0 d0 " + draws),
+                      Form("", "/C Do"), Form("", draws)},
+                     Rewrite);
+        EXPECT_FALSE(saved.GetContent(1).empty()) << object;
         EXPECT_EQ(ListNames(saved.GetPage(1)["Resources"]["ExtGState"]), kept) << object;
     }
 }
@@ -61,8 +78,88 @@ TEST(ContentPass, WritesFormsOnceAndLeavesOutWhatDrawsNothing) {
     const CObjectPtr objects = saved.GetPage(1)["Resources"]["XObject"];
     EXPECT_EQ(ReadText(objects["Full"].GetDecodedStream()), "0 0 9 9 re f ");
     EXPECT_EQ(ListNames(objects), "Full Ring ");
+    // Where a circle ends depends on where it is entered.
     const CObjectPtr back = objects["Ring"]["Resources"]["XObject"]["Back"];
-    EXPECT_EQ(ReadText(back.GetDecodedStream()), "/Full Do ");
+    EXPECT_EQ(ReadText(back.GetDecodedStream()), "/Ring Do /Full Do");
+}
+
+// Page 2 draws /B, that draws /A, and that a quarter of an image. The copy meets them earlier, in resources
+// that merely list them.
+TEST(ContentPass, TreatsFormsAlikeByWhateverWayTheyAreReached) {
+    struct Case {
+        std::string page;
+        std::string content;
+        std::string inA;
+        bool isCropped;
+    };
+    const std::string pattern = "/Pattern cs /P scn 0 0 9 9 re f ";
+    const std::string glyph = "BT /T 9 Tf (a) Tj ET ";
+    for (const auto& [page, content, inA, isCropped] : {
+             Case{"/Annots[<</Subtype/Stamp/AP<</N 12 0 R>>>>]", "", "", true},
+             Case{"", pattern, "", true},
+             Case{"", glyph, "", true},
+             Case{"", "/A Do", pattern, true},
+             Case{"", "/A Do", glyph, true},
+             // Here something that is copied draws them, or may do so.
+             Case{"/Annots[<</Subtype/Stamp/AP<</N 9 0 R>>>>]", "", "", false},
+             Case{"/Annots[<</AP<</N 9 0 R>>>>]", "", "", false},
+             Case{"", "/Unread Do", "", false},
+         }) {
+        SCOPED_TRACE(page + content + inA);
+        const std::string shared = "/Resources 7 0 R";
+        std::vector<std::string> objects{
+            SpellStream("", content),
+            SpellStream("", "/B Do"),
+            "", // the resources
+            Form(shared, inA + "18 0 0 18 0 0 cm /I Do"),
+            Form(shared, Wordy("0 0 1 1 re f /A Do")),
+            MakeImage(),
+            SpellStream("/PatternType 1" + shared, "0 0 1 1 re f"),
+            Form(shared, "0 0 1 1 re f"),
+            Form("/Filter/Unknown" + shared, "anything"),
+            "<</Subtype/Type3/CharProcs<<>>" + shared + ">>",
+        };
+        std::string siblings; // each leads to all others
+        for (int i = 0; i < 40; ++i) {
+            siblings += "/" + std::to_string(i) + " " + std::to_string(objects.size() + 5) + " 0 R";
+            objects.push_back(Form(shared, glyph + std::to_string(i) + " 0 1 1 re f"));
+        }
+        objects[2] = "<</XObject<<" + siblings +
+                     "/A 8 0 R/B 9 0 R/I 10 0 R/Unread 13 0 R>>/Pattern<</P 11 0 R>>/Font<</T 14 0 R>>>>";
+        CSaved saved({shared + "/Contents 5 0 R" + page, shared + "/Contents 6 0 R"}, objects, Crop);
+
+        const CObjectPtr b = saved.GetPage(2)["Resources"]["XObject"]["B"];
+        EXPECT_NE(ReadText(b.GetDecodedStream()).find("/A Do"), std::string::npos);
+        const CObjectPtr a = b["Resources"]["XObject"]["A"];
+        EXPECT_EQ(a["Resources"]["XObject"]["I"]["Width"].GetInteger(), isCropped ? 32 : 64);
+        EXPECT_EQ(ReadText(a.GetDecodedStream()).find(".5 0 0 .5 0 0 cm") != std::string::npos, isCropped);
+    }
+}
+
+// Page 1 draws the image beside itself. Page 2 is too much to read, or damaged; it may show the image, as
+// page 3 does.
+TEST(ContentPass, LosesNothingToContentThatWasNotRead) {
+    std::string many;
+    for (int i = 0; i < 400; ++i) many += "10 0 R ";
+    const auto save = [&](const std::string& second, const std::string& third,
+                          void (*setOptions)(COptions&)) {
+        const std::string page = "/Resources 6 0 R/Contents";
+        return CSaved({page + " 7 0 R", page + second, page + third},
+                      {"<</XObject<</I 9 0 R>>>>", SpellStream("", "9 0 0 9 200 0 cm /I Do"),
+                       SpellStream("", "9 0 0 9 0 0 cm /I Do"), MakeImage(),
+                       SpellStream("", std::string(100'000, '\n')),
+                       SpellStream("/Filter/Unknown", "anything")},
+                      setOptions);
+    };
+    CSaved costly = save("[" + many + "]", " 8 0 R", Crop);
+    EXPECT_NE(costly.GetContent(3).find("/I Do"), std::string::npos);
+    EXPECT_EQ(costly.GetPage(3)["Resources"]["XObject"]["I"]["Width"].GetInteger(), 64);
+    EXPECT_EQ(costly.GetLastCode(), PDF_OPT_W_TOOCOSTLY);
+    EXPECT_EQ(save("[" + many + "]", " 8 0 R", [](COptions&) {}).GetLastCode(), 0U);
+
+    CSaved damaged = save("[7 0 R 11 0 R]", "[]", Crop);
+    EXPECT_EQ(damaged.GetPage(2)["Contents"].GetSize(), 2);
+    EXPECT_EQ(damaged.GetPage(2)["Resources"]["XObject"]["I"]["Width"].GetInteger(), 64);
 }
 
 // Content that many pages share would be written for each of them.
@@ -120,6 +217,8 @@ TEST(ContentPass, WritesColorsTogetherWithTheirSpace) {
          ".5 .5 .5 rg " + area + "q /CS0 cs .5 scn /F Do Q " + area, ".2 scn " + area + "0 g " + area},
         {spot + area + "/F Do " + area, "q /G Do Q 0 g " + area,
          ".5 .5 .5 rg " + area + "q /CS0 cs .5 scn /F Do Q " + area, "q /G Do Q 0 g " + area},
+        {"/G Do " + spot + area + "/F Do", "/G Do",
+         "q /G Do Q .5 .5 .5 rg " + area + "q /CS0 cs .5 scn /F Do Q ", "/G Do"},
         {spot + area + "/F Do", spot + "0 G /G Do", ".5 .5 .5 rg " + area + "/F Do ",
          "0 0 0 RG .5 .5 .5 rg q 0 G /CS0 cs .5 scn /G Do Q "},
     };

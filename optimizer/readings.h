@@ -1,0 +1,78 @@
+// Remembers what the analysis has read, so that a letterhead isn't read again for every letter.
+#pragma once
+
+#include "pdf/content/graphicsstate.h"
+
+#include <array>
+#include <compare>
+#include <cstdint>
+#include <map>
+#include <optional>
+
+namespace PDF {
+
+// What reading some content has shown, together with all that it draws.
+struct CFindings {
+    bool hasPainted = false;
+    bool drawsImages = false;
+    bool usesFont = false;       // shows text in the font that was current where it is drawn
+    bool isColorHeir = false;    // sets colours in the space that was current there
+    bool namesResources = false; // whether they are its own or not
+    bool lendsResources = false; // something within it names resources, and has none of its own
+    bool isCutShort = false;     // where it draws a form that is being drawn; elsewhere it may show more
+    bool isUnread = false;       // in part at least: other readers may make more of its data
+
+    void SetUnread() { isUnread = hasPainted = namesResources = true; }
+};
+
+// Where content stands, as far as that makes a difference.
+struct CContentPlace {
+    int page = 0;
+    bool isCopied = false; // the new document gets this content as it is
+    // Readers write it anew when a field changes, with any character of its fonts.
+    bool isVariableText = false;
+};
+
+// All that may make one reading of the same content differ from another.
+struct CCircumstances {
+    CContentPlace place;
+    // Those of the content that draws it, if it has none of its own.
+    CObjectPtr borrowedResources = {};
+    const CFont* font = nullptr;
+    // These count for images alone. Where on the page content stands makes no difference: it is cut to its
+    // own box, whatever else clips it.
+    BSE::CTransformMatrix scale = {};
+    BSE::CRect box = {};
+    std::array<bool, 3> blending = {}; // by opacity, by a soft mask, by a blend mode
+};
+
+// Those of one stream, or of all glyphs of one font. A reading stands for all circumstances that differ only
+// in what the content turned out to have no use for.
+class CReadings {
+public:
+    // Nothing when the content has to be read.
+    [[nodiscard]] std::optional<CFindings> Find(const CCircumstances& circumstances) const;
+    void Add(const CCircumstances& circumstances, const CFindings& findings);
+
+private:
+    struct CKey {
+        CKey(const CCircumstances& circumstances, const CFindings& findings);
+        friend auto operator<=>(const CKey&, const CKey&) = default;
+
+        bool isCopied;
+        bool isVariableText;
+        std::optional<const CObject*> resources;
+        std::optional<const CFont*> font;
+        std::optional<std::array<std::uint64_t, 8>> geometry; // as bits: not all numbers have an order
+        std::array<bool, 3> blending = {};
+    };
+    struct CReading {
+        CFindings findings;
+        CObjectPtr resources; // held, so that no others get their address
+    };
+
+    std::map<CKey, CReading> m_readings;
+    CFindings m_latest; // say which circumstances to look for
+};
+
+} // namespace PDF
