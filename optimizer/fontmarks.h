@@ -26,6 +26,7 @@ enum FontFileMark : std::uint32_t {
     kMergedProgram = 0x80, // has glyphs that its stream lacks
     kUntouchable = 0x100,  // all fonts must keep the streams that they had
     kConverted = 0x200,    // to the Compact Font Format
+    kUnwrapped = 0x400,    // its stream has it wrapped as OpenType until it is written
 };
 
 } // namespace PDF

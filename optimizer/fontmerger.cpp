@@ -48,6 +48,16 @@ bool HasGlyphTable(const CObjectPtr& font) {
     return !table || table.IsName("Identity") || table.IsStream();
 }
 
+// What a compact program makes of a table differs from reader to reader: a font mustn't gain or lose one.
+bool CanJoinGlyphTables(const CFont& font, const CFont& other) {
+    const auto hasTable = [](const CFont& of) {
+        return of.GetDescendant()->GetObject()["CIDToGIDMap"].IsStream();
+    };
+    if (!hasTable(font) && !hasTable(other)) return true;
+    const bool isCompact = font.GetProgram()->GetOutlineFormat() == OutlineFormat::CFF;
+    return UsesGlyphNumbers(font) && (!isCompact || hasTable(font) == hasTable(other));
+}
+
 std::uint16_t GetGlyph(std::span<const std::uint16_t> glyphs, std::size_t code) {
     return code < glyphs.size() && glyphs[code] != kNoGlyph ? glyphs[code] : std::uint16_t{0};
 }
@@ -116,6 +126,8 @@ bool CFontMerger::HaveSameFrame(const CFont& font, const CFont& other) {
         for (const std::string_view key : {"Subtype", "CIDSystemInfo"})
             if (!isEqual(below, otherBelow, key)) return Refuse(std::string(key) + " difference in CIDFont");
         if (!HasGlyphTable(below) || !HasGlyphTable(otherBelow)) return Refuse("invalid CIDToGIDMap");
+        if (!CanJoinGlyphTables(font, other) && !isEqual(below, otherBelow, "CIDToGIDMap"))
+            return Refuse("difference in CIDToGIDMap");
     }
     return isEqual(font.GetObject(), other.GetObject(), "Encoding") || Refuse("difference in Encoding");
 }

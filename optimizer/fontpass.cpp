@@ -1,6 +1,7 @@
 #include "optimizer/fontpass.h"
 
 #include "base/trace.h"
+#include "fonts/programs/sfntprogram.h"
 #include "optimizer/datasize.h"
 #include "optimizer/fontmarks.h"
 #include "optimizer/fontmerger.h"
@@ -28,12 +29,33 @@ bool IsUnderstood(const CFont& font, const CFontProgram& program) {
     }
 }
 
-// Programs that number glyphs in their own way lose that when glyphs go.
-bool SelectsGlyphsByPlace(const CFont& font, const CFontProgram& program) {
+bool IsOpenType(const CFontProgram& program) {
+    return program.GetOutlineFormat() == OutlineFormat::CFF && dynamic_cast<const CSfntProgram*>(&program);
+}
+
+// A subset of a compact program has nothing but CIDs to find its glyphs by. Most readers take CIDs for the
+// numbers of glyphs when the program is wrapped as OpenType, and a map asks for the same: that does no harm
+// where both ways lead to one glyph.
+bool SelectsGlyphsByPlace(CFont& font, const CFontProgram& program) {
     const CFont* descendant = font.GetDescendant();
-    return descendant && program.GetOutlineFormat() == OutlineFormat::CFF &&
-           (descendant->GetObject()["CIDToGIDMap"] ||
-            descendant->GetObject()["Subtype"].IsName("CIDFontType2"));
+    if (!descendant || program.GetOutlineFormat() != OutlineFormat::CFF) return false;
+    const CObjectPtr map = descendant->GetObject()["CIDToGIDMap"];
+    if (descendant->GetObject()["Subtype"].IsName("CIDFontType2") || (map && !map.IsName("Identity")))
+        return true;
+    if (!map && !IsOpenType(program)) return false;
+    const auto glyphs = font.GetGlyphMap();
+    const std::vector<bool>& used = font.GetUsedCodes();
+    const std::size_t count = program.GetGlyphCount();
+    for (std::size_t cid = 0; cid < glyphs.size(); ++cid)
+        if (used[cid] && glyphs[cid] != (cid < count ? cid : kNoGlyph)) return true;
+    return false;
+}
+
+// Not all readers find CIDs in an OpenType font.
+void Unwrap(CFontFile& file) {
+    std::unique_ptr<CFontProgram> outlines = file.GetProgram()->ConvertToCFF();
+    file.marks |= outlines ? kUnwrapped : kMustStayWhole;
+    if (outlines) file.SetProgram(std::move(outlines));
 }
 
 constexpr std::uint32_t kChanged = kSubset | kMergedProgram;
@@ -144,21 +166,25 @@ void CFontPass::ChangePrograms() {
     WritePrograms();
 }
 
+// All fonts of a program have their say before it changes.
 void CFontPass::MarkUse() {
     for (CFont* font : m_fonts) {
         CFontFile* file = font->GetFontFile();
         if (!file) continue;
         file->marks |= font->GetUse();
-        CFontProgram* program = file->GetProgram();
-        if (!program || !IsUnderstood(*font, *program)) {
+        const CFontProgram* program = file->GetProgram();
+        if (!program || !IsUnderstood(*font, *program))
             file->marks |= kUntouchable;
-            continue;
-        }
-        // Not all readers find CIDs in an OpenType font.
-        if ((file->marks & kWaysToSelect) == kUsedByComposite)
-            if (auto outlines = program->ConvertToCFF()) file->SetProgram(std::move(outlines));
-        if (!font->MarkUsedGlyphs() || SelectsGlyphsByPlace(*font, *file->GetProgram()))
+        else if (SelectsGlyphsByPlace(*font, *program))
             file->marks |= kMustStayWhole;
+    }
+    for (CFont* font : m_fonts) {
+        CFontFile* file = font->GetFontFile();
+        if (!file || (file->marks & kUntouchable) != 0) continue;
+        if ((file->marks & (kWaysToSelect | kMustStayWhole)) == kUsedByComposite &&
+            IsOpenType(*file->GetProgram()))
+            Unwrap(*file);
+        if (!font->MarkUsedGlyphs()) file->marks |= kMustStayWhole;
     }
 }
 
@@ -217,6 +243,8 @@ void CFontPass::DescribeProgram(CFont& font) {
     if (file.GetObject()["Subtype"]) { // only FontFile3 knows such programs
         for (const std::string_view other : {"FontFile", "FontFile2"}) descriptor.DeleteEntry(other);
         key = "FontFile3";
+        // The numbers of its glyphs are no longer their CIDs.
+        if (CFont* descendant = font.GetDescendant()) descendant->SetEntry("CIDToGIDMap", {});
         if (!font.IsComposite() && !font.GetObject()["Subtype"].IsName("MMType1"))
             font.SetEntry("Subtype", Make<CNameObject>("Type1"));
     }

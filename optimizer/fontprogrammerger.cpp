@@ -91,7 +91,8 @@ bool Merge(CFont& font, CFont& other, TBlanks& blanks) {
     if (!font.MergeFontProgram(other, (file.marks | otherMarks) & kAllUses)) return false;
     own.insert(own.end(), others.begin(), others.end());
     file.marks |= otherMarks & ~kSubset;
-    if (file.GetVersion() != version) file.marks |= kMergedProgram;
+    // In the wrapping, the codes of the other font may select other glyphs.
+    if (file.GetVersion() != version || (file.marks & kUnwrapped) != 0) file.marks |= kMergedProgram;
     BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor",
                "Merged font programs of fonts \"%s\" (obj. %d) and \"%s\" (obj. %d).", font.GetName(),
                font.GetObject().GetObjNumber(), other.GetName(), other.GetObject().GetObjNumber());

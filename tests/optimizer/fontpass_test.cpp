@@ -33,13 +33,19 @@ std::string MakeProgram(char code = 'A', const std::string& glyph = "A", int wid
     return std::string(program->data.begin(), program->data.end());
 }
 
-// The same in the Compact Font Format, as a stream; its glyphs have CIDs.
-std::string MakeCompactProgram(bool isOpenType = false) {
+// The same in the Compact Font Format, as a stream; its glyphs have CIDs, which are their numbers unless
+// one of them is left out.
+std::string MakeCompactProgram(bool isOpenType = false, std::size_t without = 0) {
     const std::string type1 = MakeProgram();
     const auto program =
         CFontProgram::Create({reinterpret_cast<const std::uint8_t*>(type1.data()), type1.size()})
             ->ConvertToCFF();
     EXPECT_TRUE(program->MakeCIDKeyed());
+    if (without != 0) {
+        program->GetUsedGlyphs().flip();
+        program->GetUsedGlyphs()[without] = false;
+        EXPECT_TRUE(program->Subset(kUsedByComposite));
+    }
     std::vector<std::uint8_t> data = program->Write()->data;
     if (isOpenType) {
         CTestFont glyphs;
@@ -210,6 +216,45 @@ TEST(FontPass, SubsetsOpenTypeProgramsWithVerticalOrigins) {
     const CObjectPtr program = saver.GetFont("F")["DescendantFonts"][0]["FontDescriptor"]["FontFile3"];
     EXPECT_EQ(program["Subtype"].GetName(), "CIDFontType0C");
     EXPECT_EQ(CFontFile(program).GetProgram()->GetGlyphCodes(), (std::vector<std::uint16_t>{0, 1, 3}));
+}
+
+// Some readers take CIDs for the numbers of glyphs there. One font shows CID 1, the other CID 3.
+TEST(FontPass, SubsetsOpenTypeProgramsOnlyWhereReadersFindTheSameGlyphs) {
+    const struct {
+        std::size_t without;
+        std::string map;
+        bool isSubset;
+    } cases[] = {
+        {4, "", true},  {4, "/CIDToGIDMap/Identity", true},  {4, "/CIDToGIDMap 4 0 R", false},
+        {2, "", false}, {2, "/CIDToGIDMap/Identity", false}, {3, "", false},
+    };
+    for (const auto& [without, map, isSubset] : cases) {
+        SCOPED_TRACE(std::to_string(without) + map);
+        CSaver saver(
+            Replace(MakeCompositeDocument("", "", MakeCompactProgram(true, without)), "/W[", map + "/W["));
+        saver.Save({&COptions::subsetFonts, &COptions::mergeEmbeddedFonts});
+        const CObjectPtr font = saver.GetFont("F")["DescendantFonts"][0];
+        const CObjectPtr program = font["FontDescriptor"]["FontFile3"];
+        EXPECT_EQ(program["Subtype"].GetName(), isSubset ? "CIDFontType0C" : "OpenType");
+        EXPECT_EQ(CFontFile(program).GetProgram()->GetGlyphCount(), isSubset ? 3 : 4);
+        EXPECT_EQ(font["CIDToGIDMap"] != nullptr, !isSubset && !map.empty());
+    }
+}
+
+// It has all that the other one has, but CID 3 is its glyph 2.
+TEST(FontPass, UnwrapsAnOpenTypeProgramThatStandsForAnother) {
+    const auto font = [](const std::string& program) {
+        return "<</Subtype/Type0/BaseFont/Own/Encoding/Identity-H/DescendantFonts[<</Subtype/CIDFontType0"
+               "/FontDescriptor<</FontFile3 " +
+               program + " 0 R>>>>]>>";
+    };
+    CSaver saver(SpellFile({"<</Pages 2 0 R>>", "<</Kids[3 0 R]/Count 1>>",
+                            "<</Type/Page/Contents 4 0 R/Resources<</Font<</F 5 0 R/G 6 0 R>>>>>>",
+                            SpellStream("", "BT /F 9 Tf <0001> Tj /G 9 Tf <0003> Tj ET"), font("7"),
+                            font("8"), MakeCompactProgram(true, 2), MakeCompactProgram(false, 2)}));
+    saver.Save({&COptions::mergeEmbeddedFonts});
+    EXPECT_EQ(saver.GetFont("G")["DescendantFonts"][0]["FontDescriptor"]["FontFile3"]["Subtype"].GetName(),
+              "CIDFontType0C");
 }
 
 // Their programs don't tell how long they are before they have been read.
@@ -485,4 +530,9 @@ TEST(FontPass, KeepsTheGlyphsOfAllFontsThatOneStandsFor) {
     CSaver moved(Replace(file, "16 0 R>>", "16 0 R/DW2[700 -1000]>>"));
     moved.Save({&COptions::subsetFonts, &COptions::mergeFontDictionaries});
     EXPECT_NE(moved.GetFont("G"), moved.GetFont("I"));
+
+    // Readers heed the tables of such fonts too, but not all of them do.
+    CSaver compact(Replace(file, "CIDFontType2", "CIDFontType0"));
+    compact.Save({&COptions::subsetFonts, &COptions::mergeFontDictionaries});
+    EXPECT_NE(compact.GetFont("F"), compact.GetFont("H"));
 }
