@@ -134,8 +134,14 @@ void CContentCopier::PaintShading(std::string_view name) {
 
 void CContentCopier::DrawInlineImage(const CObjectPtr& image) {
     const CObjectPtr dictionary = image.GetDirect();
-    if (const CObjectPtr space = dictionary["CS"]; space.IsName()) CopyColorSpace(space.GetName());
-    if (m_target.GetVersion().IsPDFA()) dictionary.DeleteEntry("I"); // no interpolation there
+    for (const std::string_view key : {"CS", "ColorSpace"}) {
+        const CObjectPtr space = dictionary[key];
+        // The base of an indexed space may be a resource too.
+        if (const CObjectPtr name = space.IsArray() ? space[1] : space; name.IsName())
+            CopyColorSpace(name.GetName());
+    }
+    if (m_target.GetVersion().IsPDFA()) // no interpolation there
+        for (const std::string_view key : {"I", "Interpolate"}) dictionary.DeleteEntry(key);
     m_generator->DrawInlineImage(dictionary, image.GetStream());
 }
 

@@ -40,6 +40,29 @@ std::string_view Abbreviate(std::string_view key) {
     return found != std::end(keys) ? found->second : key;
 }
 
+enum class Spelling { Short, Long };
+
+// With short keys. Of a key in both spellings the value is that of the preferred one.
+CObjectPtr AbbreviateKeys(const CObjectPtr& written, Spelling preferred) {
+    const CObjectPtr dictionary = Make<CDictionaryObject>();
+    for (const auto& [key, value] : Entries(written)) {
+        const std::string_view shortKey = Abbreviate(key);
+        const Spelling spelling = shortKey == key ? Spelling::Short : Spelling::Long;
+        if (spelling == preferred || !dictionary[shortKey]) dictionary.AddEntry(shortKey, value);
+    }
+    // The length of the data as they were.
+    dictionary.DeleteEntry("L");
+    dictionary.DeleteEntry("Length");
+    return dictionary;
+}
+
+bool HasKeyInBothSpellings(const CObjectPtr& written) {
+    for (const auto& [key, value] : Entries(written))
+        if (const std::string_view shortKey = Abbreviate(key); shortKey != key && written[shortKey])
+            return true;
+    return false;
+}
+
 // Up to kMostData, give or take the last step.
 Bytes ReadPlain(BSE::CDecodeFilter& filter) {
     Bytes data(kFirstStep);
@@ -70,8 +93,11 @@ public:
     CInlineImage Read();
 
 private:
+    [[nodiscard]] CInlineImage ReadAsItStands();
+    [[nodiscard]] CObjectPtr MakeImage(const CObjectPtr& dictionary, Bytes bytes);
     [[nodiscard]] bool ReadDictionary();
     [[nodiscard]] CObjectPtr ReadObject();
+    void ChooseSpelling(Spelling preferred);
     void ReadFilters();
     void KeepFiltersFrom(std::size_t first);
 
@@ -94,7 +120,8 @@ private:
 
     COperand m_token;
     int m_depth = 0;
-    CObjectPtr m_dictionary = Make<CDictionaryObject>();
+    const CObjectPtr m_written = Make<CDictionaryObject>(); // with the keys that the content has
+    CObjectPtr m_dictionary;
     CObjectPtr m_image = Make<CIndirectObject>(CObjectId(), nullptr, true);
     struct CFilterEntry {
         CObjectPtr name;
@@ -115,9 +142,9 @@ CInlineImage CReader::Read() {
     m_begin = m_scanner.GetPos();
     if (m_begin + 1 < content.size() && content[m_begin] == '\r' && content[m_begin + 1] == '\n') ++m_begin;
     if (m_begin < content.size() && common::IsWhiteSpace(content[m_begin])) ++m_begin;
-    m_image.GetIndirect()->SetLoaded(m_dictionary, {});
-    ReadFilters();
+    if (HasKeyInBothSpellings(m_written)) return ReadAsItStands();
 
+    ChooseSpelling(Spelling::Short);
     const std::size_t size = ComputeSize();
     ReadData(size);
     // A decoder that lost its way in damaged data has run past EI, perhaps into the next image.
@@ -133,24 +160,43 @@ CInlineImage CReader::Read() {
         image.foundSize = std::min(size, m_data.size());
         m_data.resize(size);
     }
-    image.object = m_image;
-    auto data = BSE::MakeObject<BSE::CBufferStream>();
-    data->GetBuffer() = std::move(m_data);
-    m_image.GetIndirect()->SetLoaded(m_dictionary, Make<CStreamObject>(data));
+    image.object = MakeImage(m_dictionary, std::move(m_data));
     return image;
+}
+
+// Some readers follow the short key and some the long one. The data reach as far as either of them needs.
+CInlineImage CReader::ReadAsItStands() {
+    std::optional<std::size_t> end;
+    std::size_t endOfData = m_begin;
+    for (const Spelling spelling : {Spelling::Short, Spelling::Long}) {
+        ChooseSpelling(spelling);
+        ReadData(ComputeSize());
+        const std::optional<std::size_t> found = m_isWhole ? FindEnd(m_end, m_end) : std::nullopt;
+        if (!found) continue;
+        end = std::max(end, found);
+        endOfData = std::max(endOfData, m_end);
+    }
+    if (!end) end = FindEndOfData();
+    m_scanner.SetPos(end ? *end + 2 : m_content->GetBuffer().size());
+    if (!end) return {};
+    return {MakeImage(m_written, GetContent(std::max(endOfData, *end - 1)))};
+}
+
+CObjectPtr CReader::MakeImage(const CObjectPtr& dictionary, Bytes bytes) {
+    auto data = BSE::MakeObject<BSE::CBufferStream>();
+    data->GetBuffer() = std::move(bytes);
+    m_image.GetIndirect()->SetLoaded(dictionary, Make<CStreamObject>(data));
+    return m_image;
 }
 
 // Up to and with ID.
 bool CReader::ReadDictionary() {
     m_scanner.GetToken(m_token);
     while (m_token.type == TTokenType::Name) {
-        const std::string key(Abbreviate(m_token.text));
+        const std::string key(m_token.text);
         m_scanner.GetToken(m_token);
-        m_dictionary.AddEntry(key, ReadObject());
+        m_written.AddEntry(key, ReadObject());
     }
-    // The length of the data as they were.
-    m_dictionary.DeleteEntry("L");
-    m_dictionary.DeleteEntry("Length");
     return m_token.type == TTokenType::Unlisted && m_token.text == "ID";
 }
 
@@ -202,7 +248,15 @@ CObjectPtr CReader::ReadObject() {
     return value;
 }
 
+void CReader::ChooseSpelling(Spelling preferred) {
+    m_dictionary = AbbreviateKeys(m_written, preferred);
+    m_image.GetIndirect()->SetLoaded(m_dictionary, {});
+    m_isVerbatim = true;
+    ReadFilters();
+}
+
 void CReader::ReadFilters() {
+    m_filters.clear();
     const CObjectPtr names = m_dictionary["F"];
     const CObjectPtr parameters = m_dictionary["DP"];
     if (names.IsName())

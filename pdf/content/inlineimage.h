@@ -9,7 +9,8 @@ namespace PDF {
 
 struct CInlineImage {
     // Belongs to no file. Short keys; the data have gone through the general filters, and only filters that
-    // code images remain. Empty when there is no image at all.
+    // code images remain. One with a key in both spellings, on which readers disagree, has its keys and data
+    // as they stand. Empty when there is no image at all.
     CObjectPtr object;
     // What the dictionary asks for and what there was; the rest is zero. Both 0 for coded images.
     std::size_t expectedSize = 0;
