@@ -9,7 +9,7 @@
 namespace PDF {
 namespace {
 
-// Damaged files have pages that are their own ancestors.
+// Damaged files have pages that are their own ancestors. Those of the page tree find all in their parent.
 constexpr int kDeepestTree = 100;
 
 BSE::CByteStreamPtr OpenContents(const CObjectPtr& contents, int& depth) {

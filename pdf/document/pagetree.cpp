@@ -2,6 +2,7 @@
 
 #include "pdf/document/page.h"
 
+#include <ranges>
 #include <unordered_set>
 
 namespace PDF {
@@ -29,6 +30,12 @@ CObjectPtr GetKids(const CObjectPtr& node) {
     const CObjectPtr array = Make<CArrayObject>();
     array.Add(kids);
     return array;
+}
+
+// ISO 32000-1, 7.7.3.4.
+void HandDown(const CObjectPtr& parent, const CObjectPtr& node) {
+    for (const std::string_view key : {"Resources", "MediaBox", "CropBox", "Rotate"})
+        if (const CObjectPtr value = parent[key]; value && !node[key]) node.AddEntry(key, value);
 }
 
 } // namespace
@@ -92,6 +99,7 @@ void CBTree::Walk() {
         (isNode ? m_nodes : m_pages).push_back(object.GetObjNumber());
         if (!isNode) return;
         ShareResources(object);
+        HandDown(parent, object);
         path.push_back({object, GetKids(object)});
         m_hasDeadEnds |= !path.back().kids.IsArray();
     };
@@ -121,8 +129,17 @@ void CBTree::ShareResources(const CObjectPtr& node) {
 // Without a tree the pages are taken in the order of their numbers.
 void CBTree::FindLostPages() {
     const std::uint32_t count = m_file.GetObjectCount();
-    for (std::uint32_t number = 1; number < count; ++number)
-        if (m_file.GetInputObject(number)["Type"].IsName("Page")) m_pages.push_back(number);
+    std::unordered_set<std::uint32_t> seen;
+    for (std::uint32_t number = 1; number < count; ++number) {
+        const CObjectPtr page = m_file.GetInputObject(number);
+        if (!page["Type"].IsName("Page")) continue;
+        m_pages.push_back(number);
+        std::vector<CObjectPtr> ancestors;
+        for (CObjectPtr node = page["Parent"]; node.IsIndirect() && seen.insert(node.GetObjNumber()).second;
+             node = node["Parent"])
+            ancestors.push_back(node);
+        for (const CObjectPtr& node : ancestors | std::views::reverse) HandDown(node["Parent"], node);
+    }
 }
 
 CObjectPtr CBTree::CreateRoot() {

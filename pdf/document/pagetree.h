@@ -12,7 +12,8 @@ namespace PDF {
 //
 // Existing trees are walked once, whatever their Count entries say. Damage ends there: a branch that is
 // reached a second time is left out, and a node gets the Parent that it was reached from, since pages inherit
-// through it. That changes the document in memory only.
+// through it. Each node also gets what it inherits, so that no page has far to look, however deep the tree.
+// That changes the document in memory only.
 //
 // New trees have at most 20 kids a node and all pages at one depth. Nodes are written as soon as they are
 // full.

@@ -186,6 +186,28 @@ TEST(Pages, InheritBoxesAndRotation) {
     }
 }
 
+// Also where the nodes don't list their kids, and pages are found by their type.
+TEST(Pages, InheritAtAnyDepth) {
+    constexpr int kPage = 1000;
+    for (const std::string key : {"/Kids", "/Lost"}) {
+        std::vector<std::string> objects{
+            "<</Pages 2 0 R>>",
+            "<</Type/Pages/MediaBox[0 0 9 9]/CropBox[1 1 8 8]/Rotate 90/Resources<</A 1>>" + key +
+                "[3 0 R]>>"};
+        for (int number = 3; number < kPage; ++number)
+            objects.push_back("<</Parent " + std::to_string(number - 1) + " 0 R" + key + '[' +
+                              std::to_string(number + 1) + " 0 R]" + (number == 9 ? "/Rotate 180>>" : ">>"));
+        objects.push_back("<</Type/Page/Parent " + std::to_string(kPage - 1) + " 0 R>>");
+        CDocument document;
+        ASSERT_TRUE(document.Open(MakeMemory(SpellFile(objects))));
+        const CPage page = document.GetPage(1);
+        EXPECT_EQ(page.GetMediaBox(), CRect(0, 0, 9, 9)) << key;
+        EXPECT_EQ(page.GetCropBox(), CRect(1, 1, 8, 8)) << key;
+        EXPECT_EQ(page.GetRotate(), 180) << key;
+        EXPECT_TRUE(page.GetResources()["A"]) << key;
+    }
+}
+
 TEST(Pages, JoinTheirContents) {
     CDocument document;
     ASSERT_TRUE(document.Open(MakeMemory(SpellFile({
