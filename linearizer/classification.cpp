@@ -84,9 +84,13 @@ void PDLInput::AddNode(const PDObj& object, std::size_t parent) {
     Node node;
     node.number = object.number;
     node.parent = parent;
-    for (const PDEntry& entry : object.value.GetEntries())
-        if (!Contains({"Type", "Parent", "Kids", "Count"}, entry.key))
+    for (const PDEntry& entry : object.value.GetEntries()) {
+        // ISO 32000-1, 7.7.3.4.
+        if (Contains({"Resources", "MediaBox", "CropBox", "Rotate"}, entry.key))
             node.attributes.push_back({entry.key, ShareValue(object, entry.value)});
+        else if (!Contains({"Type", "Parent", "Kids", "Count"}, entry.key))
+            node.ownEntries.push_back(entry);
+    }
     if (!m_nodes.empty()) {
         for (const PDEntry& entry : m_nodes[parent].attributes)
             if (!HasKey(node.attributes, entry.key)) node.attributes.push_back(entry);
@@ -137,7 +141,7 @@ void PDLInput::AddPage(const PDObj& object, std::size_t parent) {
     ReplaceValue(number, PDValue::Dictionary(m_arena.Keep(std::span<const PDEntry>(entries))));
 }
 
-// Only what makes the tree stays in its nodes: the pages have the rest.
+// Without what the pages have inherited.
 void PDLInput::WriteNodes() {
     for (std::size_t i = m_nodes.size(); i-- > 1;) {
         Node& node = m_nodes[i];
@@ -152,6 +156,7 @@ void PDLInput::WriteNodes() {
             {"Kids", PDValue::Array(m_arena.Keep(std::span<const PDValue>(node.kids)))},
         };
         if (i > 0) entries.push_back({"Parent", PDValue::Reference(m_nodes[node.parent].number)});
+        entries.insert(entries.end(), node.ownEntries.begin(), node.ownEntries.end());
         ReplaceValue(node.number, PDValue::Dictionary(m_arena.Keep(std::span<const PDEntry>(entries))));
     }
 }
@@ -197,6 +202,8 @@ void PDLInput::OrderCatalogObjects() {
 // Nobody may have come by what only the objects below refer to.
 void PDLInput::OrderUpwardObjects() {
     m_group = PDLGroup::Other;
+    for (const Node& node : m_nodes)
+        for (const PDEntry& entry : node.ownEntries) Walk(entry.value);
     while (!m_unchecked.empty()) {
         const std::uint32_t number = m_unchecked.back();
         m_unchecked.pop_back();

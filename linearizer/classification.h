@@ -92,6 +92,7 @@ private:
         std::uint32_t number = 0;
         std::size_t parent = 0;          // index of its node; the root is its own
         std::vector<PDEntry> attributes; // for the pages below, those of the nodes above included
+        std::vector<PDEntry> ownEntries; // that neither make the tree nor are inherited
         std::vector<PDValue> kids;
         std::int64_t pageCount = 0;
     };

@@ -119,6 +119,18 @@ TEST_F(Linearizer, TellsReadersWhereEachPageIs) {
     }
 }
 
+// A page with a UserUnit is larger.
+TEST_F(Linearizer, LeavesInTheTreeWhatPagesDoNotInherit) {
+    const std::string input = SpellFile(
+        {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/UserUnit 2/Note 5 0 R>>",
+         "<</Type/Page/Parent 2 0 R>>", "<</Type/Page/Parent 2 0 R>>", "(noted)"});
+    ASSERT_TRUE(Linearize(Write("input.pdf", input), GetPath("output.pdf")));
+    const std::string output = Read(GetPath("output.pdf"));
+    EXPECT_GT(output.find("/UserUnit"), output.find("/Type /Pages"));
+    EXPECT_EQ(output.find("/UserUnit"), output.rfind("/UserUnit"));
+    EXPECT_NE(output.find("(noted)"), output.npos);
+}
+
 TEST_F(Linearizer, ShowsTheFirstPageBeforeTheOthersArrive) {
     const std::string output = GetPath("output.pdf");
     for (const char* mode : {"", "/PageMode/UseOutlines"}) {
