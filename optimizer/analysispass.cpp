@@ -21,14 +21,17 @@ double GetUserUnit(const CPage& page) {
     return unit > 0 ? unit : 1;
 }
 
-// All that an annotation may show.
-std::vector<CObjectPtr> ListAppearances(const CObjectPtr& annotation) {
+// All that an annotation may show. Many may share a long list: one that is among `doneLists` is left out.
+std::vector<CObjectPtr> ListAppearances(const CObjectPtr& annotation, std::set<std::uint32_t>& doneLists) {
+    const auto once = [&](const CObjectPtr& list) {
+        return !list.IsIndirect() || doneLists.insert(list.GetObjNumber()).second ? list : CObjectPtr();
+    };
     std::vector<CObjectPtr> forms;
-    for (const auto& [kind, appearance] : Entries(annotation["AP"])) {
+    for (const auto& [kind, appearance] : Entries(once(annotation["AP"]))) {
         if (appearance.IsStream())
             forms.push_back(appearance);
         else
-            for (const auto& [state, stream] : Entries(appearance)) forms.push_back(stream);
+            for (const auto& [state, stream] : Entries(once(appearance))) forms.push_back(stream);
     }
     // Icons that viewers put into the appearances of buttons.
     for (const char* icon : {"I", "RI", "IX"}) forms.push_back(annotation["MK"][icon]);
@@ -148,7 +151,8 @@ void CAnalysisPass::AnalyzeAnnotations(const CPage& page, int number) {
         if (const CAnnotationPtr annotation = CAnnotation::Create(m_document, page, entries[i]))
             AnalyzeAnnotation(*annotation, page, {number, i});
         else // readers draw one without a subtype all the same
-            for (const CObjectPtr& form : ListAppearances(entries[i])) m_content.AddUnread(form["Resources"]);
+            for (const CObjectPtr& form : ListAppearances(entries[i], m_unreadLists))
+                m_content.AddUnread(form["Resources"]);
 }
 
 void CAnalysisPass::AnalyzeAnnotation(CAnnotation& annotation, const CPage& page,
@@ -172,7 +176,7 @@ void CAnalysisPass::AnalyzeAppearances(const CAnnotation& annotation, CContentPl
         annotation.IsWidget() && static_cast<const CWidgetAnnotation&>(annotation).HasVariableText();
     // Many readers look there for the font of what users type, before they ask the form.
     if (place.isVariableText) KeepFonts(annotation.GetObject()["DR"]);
-    for (const CObjectPtr& form : ListAppearances(annotation.GetObject()))
+    for (const CObjectPtr& form : ListAppearances(annotation.GetObject(), m_doneLists[place.isVariableText]))
         AnalyzeAppearance(annotation, form, place);
 }
 
@@ -211,7 +215,7 @@ bool CAnalysisPass::NeedsForm(const CAnnotation& annotation) const {
 // Popups show on demand, and signatures are never drawn again.
 bool CAnalysisPass::CompleteAppearance(CAnnotation& annotation) {
     std::string_view message = "Unable to create appearance stream for %s annotation, obj %d.";
-    std::string kind(annotation.GetObject()["Subtype"].GetName());
+    std::string_view kind = annotation.GetObject()["Subtype"].GetName();
     bool isOutdated = !annotation.GetAppearanceStream();
     if (annotation.IsWidget()) {
         const auto& widget = static_cast<const CWidgetAnnotation&>(annotation);

@@ -72,6 +72,10 @@ private:
     CContentAnalysis m_content;
     // By number, and whether their text may change.
     std::set<std::pair<std::uint32_t, bool>> m_doneAppearances;
+    // Dictionaries of appearances: by whether their text may change, and those of annotations without a
+    // subtype.
+    std::map<bool, std::set<std::uint32_t>> m_doneLists;
+    std::set<std::uint32_t> m_unreadLists;
     std::map<std::uint32_t, std::u16string> m_shownTexts; // of fields' appearances, by object number
     std::map<std::uint32_t, CDrawnAppearance> m_drawnAppearances;
 };

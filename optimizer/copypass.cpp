@@ -197,7 +197,8 @@ bool CCopyPass::SortField(const CObjectPtr& field, CObjectPtr type, CObjectPtr v
     if (const CObjectPtr own = field["V"]) value = own;
     bool isKept = false;
     const CObjectPtr kids = field["Kids"];
-    const bool hasKids = level.Ok() && kids.GetSize() > 0;
+    const bool hasKids = kids.GetSize() > 0;
+    if (hasKids && !level.Ok()) return true; // something below may need it
     for (int i = 0; hasKids && i < kids.GetSize(); ++i) isKept |= SortField(kids[i], type, value, walk);
     if (!hasKids) {
         const bool isSigned = type.IsName("Sig") && value.IsDictionary();

@@ -122,11 +122,13 @@ void CRedundantObjectOptimizer::SearchFields(const CObjectPtr& fields) {
 }
 
 void CRedundantObjectOptimizer::SearchAnnotation(const CObjectPtr& annotation) {
+    const CObjectPtr appearances = annotation["AP"];
+    if (!IsNew(appearances)) return;
     for (const std::string_view kind : {"N", "R", "D"}) {
-        const CObjectPtr appearance = annotation["AP"][kind];
+        const CObjectPtr appearance = appearances[kind];
         if (appearance.IsStream()) {
             SearchResources(appearance["Resources"]);
-        } else if (appearance.IsDictionary()) {
+        } else if (appearance.IsDictionary() && IsNew(appearance)) {
             for (const auto& [name, state] : Entries(appearance)) SearchResources(state["Resources"]);
         }
     }
@@ -137,25 +139,26 @@ void CRedundantObjectOptimizer::SearchAnnotation(const CObjectPtr& annotation) {
 void CRedundantObjectOptimizer::SearchResources(const CObjectPtr& resources) {
     constexpr std::string_view categories[] = {"Font",    "XObject", "ColorSpace",
                                                "Pattern", "Shading", "ExtGState"};
-    const auto isNew = [this](const CObjectPtr& object) {
-        return !object.IsIndirect() || m_seen.insert(object.GetObjNumber()).second;
-    };
     CDigestComputer digests(*this);
     std::vector<CObjectPtr> pending{resources};
     while (!pending.empty()) {
         const CObjectPtr dictionary = std::move(pending.back());
         pending.pop_back();
-        if (!dictionary.IsDictionary() || !isNew(dictionary)) continue;
+        if (!dictionary.IsDictionary() || !IsNew(dictionary)) continue;
         for (const std::string_view category : categories) {
             const CObjectPtr entries = dictionary[category];
-            if (!entries.IsDictionary() || !isNew(entries)) continue;
+            if (!entries.IsDictionary() || !IsNew(entries)) continue;
             for (const auto& [name, resource] : Entries(entries)) {
-                if (!isNew(resource)) continue;
+                if (!IsNew(resource)) continue;
                 if (m_scope == Scope::AllResources || category == "Font") digests.Traverse(resource);
                 if (m_scope == Scope::Fonts) pending.push_back(resource["Resources"]);
             }
         }
     }
+}
+
+bool CRedundantObjectOptimizer::IsNew(const CObjectPtr& object) {
+    return !object.IsIndirect() || m_seen.insert(object.GetObjNumber()).second;
 }
 
 // The first object of a group stands for the others, so that every run chooses the same one. Whatever two

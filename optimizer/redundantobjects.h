@@ -41,6 +41,7 @@ private:
     class CDigestComputer;
 
     void SearchResources(const CObjectPtr& resources);
+    [[nodiscard]] bool IsNew(const CObjectPtr& object); // to the search, which has seen it afterwards
     void SearchFields(const CObjectPtr& fields);
     void SearchAnnotation(const CObjectPtr& annotation);
     void JoinEqualObjects(CFile& file);
@@ -56,7 +57,7 @@ private:
 
     Scope m_scope = Scope::AllResources;
     std::unordered_map<std::uint32_t, Record> m_records; // of the objects that have been digested
-    std::unordered_set<std::uint32_t> m_seen;            // resources, dictionaries of them, and fields
+    std::unordered_set<std::uint32_t> m_seen;            // by the search
     // References that are equal if the comparison in progress ends well.
     std::set<std::pair<std::uint32_t, std::uint32_t>> m_assumedEqual;
     int m_depth = 0;

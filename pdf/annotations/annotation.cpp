@@ -87,8 +87,8 @@ bool CAnnotation::IsPrinted() const {
     return !(flags & eHidden) && (flags & ePrint);
 }
 
-std::string CAnnotation::GetAppearanceState() const {
-    return std::string(m_dictionary["AS"].GetName());
+std::string_view CAnnotation::GetAppearanceState() const {
+    return m_dictionary["AS"].GetName();
 }
 
 CObjectPtr CAnnotation::GetAppearanceStream() const {
@@ -110,9 +110,9 @@ CObjectPtr CopyDictionary(const CObjectPtr& dictionary) {
 
 // Other annotations may refer to the same dictionaries. Beyond the budget something may be missing.
 bool CAnnotation::SetAppearanceStream(const CObjectPtr& form, const std::optional<CRect>& rect) {
-    if (!form || m_document.GetDrawingBudget().IsOverdrawn()) return false;
+    if (!form || !ChargeAppearances()) return false;
     const CObjectPtr appearances = CopyDictionary(m_dictionary["AP"]);
-    const std::string state = GetAppearanceState();
+    const std::string_view state = GetAppearanceState();
     if (state.empty()) {
         appearances.AddEntry("N", form);
     } else {
@@ -124,6 +124,13 @@ bool CAnnotation::SetAppearanceStream(const CObjectPtr& form, const std::optiona
     m_dictionary.AddEntry("AP", appearances);
     if (rect) m_dictionary.AddEntry("Rect", rect->ToObject());
     return true;
+}
+
+bool CAnnotation::ChargeAppearances() const {
+    std::uint64_t bytes = GetAppearanceState().size();
+    for (const CObjectPtr& dictionary : {m_dictionary["AP"], m_dictionary["AP"]["N"]})
+        for (const auto& [key, value] : Entries(dictionary)) bytes += key.size() + 1;
+    return Charge(bytes);
 }
 
 CObjectPtr CAnnotation::GetDefaultResources() const {
@@ -187,45 +194,38 @@ CColorValue CAnnotation::GetColor() const {
 namespace {
 
 // A dash array that no line can be drawn with gives an unbroken line.
-std::vector<double> ReadDash(const CObjectPtr& array) {
-    std::vector<double> dash;
-    for (const CObjectPtr& length : Elements(array)) dash.push_back(length.GetReal());
+std::vector<double> CheckDash(const std::vector<double>& dash) {
     const bool isDash = std::ranges::all_of(dash, [](double length) { return length >= 0; }) &&
                         std::ranges::any_of(dash, [](double length) { return length > 0; });
     return isDash ? dash : std::vector<double>();
 }
 
-// [horizontal and vertical corner radius, width, dash array]
-CBorderStyle ReadBorder(const CObjectPtr& array) {
-    CBorderStyle border;
-    border.width = array[2].GetReal();
-    border.dash = ReadDash(array[3]);
-    if (!border.dash.empty()) border.style = CBorderStyle::Style::Dashed;
-    return border;
-}
-
-CBorderStyle ReadBorderStyle(const CObjectPtr& dictionary) {
+CBorderStyle::Style FindStyle(std::string_view name) {
     using Style = CBorderStyle::Style;
-    CBorderStyle border;
-    border.width = dictionary["W"].GetReal(1);
-    const std::string_view name = dictionary["S"].GetName();
-    border.style = name == "D"   ? Style::Dashed
-                   : name == "B" ? Style::Beveled
-                   : name == "I" ? Style::Inset
-                   : name == "U" ? Style::Underline
-                                 : Style::Solid;
-    if (border.style != Style::Dashed) return border;
-    const CObjectPtr dash = dictionary["D"];
-    border.dash = dash ? ReadDash(dash) : std::vector<double>{3};
-    return border;
+    return name == "D"   ? Style::Dashed
+           : name == "B" ? Style::Beveled
+           : name == "I" ? Style::Inset
+           : name == "U" ? Style::Underline
+                         : Style::Solid;
 }
 
 } // namespace
 
 CBorderStyle CAnnotation::GetBorderStyle() const {
-    if (const CObjectPtr style = m_dictionary["BS"]) return ReadBorderStyle(style);
-    if (const CObjectPtr border = m_dictionary["Border"]) return ReadBorder(border);
-    return {};
+    CBorderStyle border;
+    if (const CObjectPtr dictionary = m_dictionary["BS"]) {
+        border.width = dictionary["W"].GetReal(1);
+        border.style = FindStyle(dictionary["S"].GetName());
+        if (border.style != CBorderStyle::Style::Dashed) return border;
+        const CObjectPtr dash = dictionary["D"];
+        border.dash = dash ? CheckDash(ReadNumbers(dash)) : std::vector<double>{3};
+    } else if (const CObjectPtr array = m_dictionary["Border"]) {
+        // [horizontal and vertical corner radius, width, dash array]
+        border.width = array[2].GetReal();
+        border.dash = CheckDash(ReadNumbers(array[3]));
+        if (!border.dash.empty()) border.style = CBorderStyle::Style::Dashed;
+    }
+    return border;
 }
 
 std::string CAnnotation::GetHighlighting() const {
@@ -234,22 +234,25 @@ std::string CAnnotation::GetHighlighting() const {
     return std::string(isKnown ? mode : "I");
 }
 
+bool CAnnotation::Charge(std::uint64_t bytes) const {
+    return m_document.GetDrawingBudget().Take(bytes);
+}
+
 CTextString CAnnotation::ReadText(const CObjectPtr& text) const {
-    common::Budget& budget = m_document.GetDrawingBudget();
     CString bytes = text.GetString();
     if (text.IsStream()) {
         std::vector<unsigned char> data;
         if (const BSE::CByteStreamPtr stream = text.GetDecodedStream())
-            stream->ReadToEnd(data, budget.GetRest() + 1);
+            stream->ReadToEnd(data, m_document.GetDrawingBudget().GetRest() + 1);
         bytes = CString(std::string(data.begin(), data.end()));
     }
-    return budget.Take(bytes.GetBytes().size() + 1) ? CTextString(bytes) : CTextString();
+    return Charge(bytes.GetBytes().size() + 1) ? CTextString(bytes) : CTextString();
 }
 
 std::vector<double> CAnnotation::ReadNumbers(const CObjectPtr& array) const {
     std::vector<double> numbers;
-    if (!array.IsArray() || !m_document.GetDrawingBudget().Take(static_cast<std::uint64_t>(array.GetSize())))
-        return numbers;
+    const int count = array.IsArray() ? array.GetSize() : 0;
+    if (!Charge(static_cast<std::uint64_t>(count) + 1)) return numbers;
     for (const CObjectPtr& number : Elements(array)) numbers.push_back(number.GetReal());
     return numbers;
 }

@@ -93,7 +93,7 @@ public:
     [[nodiscard]] CRect GetRect() const { return CRect(m_dictionary["Rect"]); }
 
     // The key of the appearance shown now, where there is one for each state; else empty.
-    [[nodiscard]] virtual std::string GetAppearanceState() const;
+    [[nodiscard]] virtual std::string_view GetAppearanceState() const;
     // The form XObject that readers show now; empty when there is none.
     [[nodiscard]] CObjectPtr GetAppearanceStream() const;
     // For an appearance without resources of its own.
@@ -130,6 +130,12 @@ protected:
     // and nothing changed, without a form.
     bool SetAppearanceStream(const CObjectPtr& form, const std::optional<CRect>& rect = {});
 
+    // Thousands of annotations may refer to one large object: whatever a file can make long is taken off the
+    // budget for drawing when it is read, drawn or not. False once that is used up; the Read functions give
+    // nothing then.
+    [[nodiscard]] bool Charge(std::uint64_t bytes) const;
+    // For a look through the dictionaries of the appearances and their states.
+    [[nodiscard]] bool ChargeAppearances() const;
     // The text of a string or of a stream.
     [[nodiscard]] CTextString ReadText(const CObjectPtr& text) const;
     [[nodiscard]] std::vector<double> ReadNumbers(const CObjectPtr& array) const;

@@ -87,7 +87,8 @@ bool CAPGenerator::IsWithinBudget() {
 }
 
 CObjectPtr CAPGenerator::FinishForm(double opacity) {
-    if (!m_document.GetDrawingBudget().Take(GetWrittenSize())) return {};
+    constexpr std::uint64_t kDictionarySize = 100; // which an empty form has as well
+    if (!m_document.GetDrawingBudget().Take(GetWrittenSize() + kDictionarySize)) return {};
     return Finish() ? WrapAppearanceForm(m_document, m_form, opacity) : CObjectPtr();
 }
 

@@ -8,6 +8,7 @@
 #include "pdf/content/contentparser.h"
 
 #include <algorithm>
+#include <map>
 #include <span>
 
 namespace PDF {
@@ -19,9 +20,9 @@ BSE::CByteStreamPtr MakeStream(std::string_view text) {
 
 // What the operators say in the end.
 struct CLook {
-    std::string fontName;
     double fontSize = 0;
     CFont* font = nullptr;
+    const CStandardFont* standardFont = nullptr; // for a name that the form has no font for
     CColorValue color{0};
 };
 
@@ -31,10 +32,11 @@ public:
         : CContentParser(document, MakeStream(operators), {}, 0) {}
 
     CLook look;
+    std::string fontName;
 
 private:
     void SetFont(std::string_view name, double size) override {
-        look.fontName = name;
+        fontName = name;
         look.fontSize = size;
         // The parser has a stand-in for fonts that are missing.
         look.font = GetContext().resources.GetResource("Font", name) ? GetState().font : nullptr;
@@ -45,30 +47,75 @@ private:
     }
 };
 
+const CStandardFont& FindSubstitute(const std::string& fontName) {
+    if (const CStandardFont* font = FindStandardFontByShortName(fontName)) return *font;
+    return GetStandardFontSubstitute(ConvertToUnicode(fontName), 0);
+}
+
 std::shared_ptr<const CLook> ReadLook(CDocument& document, std::string_view operators) {
-    if (!document.GetDrawingBudget().Take(operators.size())) return std::make_shared<const CLook>();
-    CDAParser parser(document, operators);
+    CDAParser parser(document, document.GetDrawingBudget().Take(operators.size()) ? operators : "");
     CParserContext context(document, document.GetAcroForm()["DR"]);
     (void)parser.Parse(context);
-    return std::make_shared<const CLook>(std::move(parser.look));
+    parser.look.standardFont = &FindSubstitute(parser.fontName);
+    return std::make_shared<const CLook>(parser.look);
 }
+
+// What has been found out about a font, for all texts of the document: each answer may take a search through
+// all its codes.
+struct CKnownOfFont {
+    const CStandardFont& substitute;
+    mutable std::map<char16_t, int> codes = {};
+    mutable std::map<int, std::optional<std::uint32_t>> glyphs = {};
+    mutable std::map<int, std::string> bytes = {};
+};
 
 // A font that the form has already. Readers show a field's text with it, too.
 class CFormFont final : public ITextFont {
 public:
-    explicit CFormFont(CFont& font) : m_font(font) {}
+    CFormFont(CDocument& document, CFont& font) : m_font(font), m_budget(document.GetDrawingBudget()) {
+        const auto make = [&] {
+            return std::make_shared<const CKnownOfFont>(CKnownOfFont{font.GetStandardFontSubstitute()});
+        };
+        // Not every font is an object of its own.
+        m_known = document.GetFonts().GetSharedParts().Get<CKnownOfFont>(
+            document.GetCatalog(), make, reinterpret_cast<std::uintptr_t>(&font));
+    }
 
+    [[nodiscard]] const CStandardFont& GetSubstitute() const { return m_known->substitute; }
     [[nodiscard]] CObjectPtr GetObject() const override { return m_font.GetObject(); }
     [[nodiscard]] bool IsVertical() const override { return m_font.IsVertical(); }
     [[nodiscard]] int FindCode(char16_t character) const override {
+        constexpr std::uint64_t kSearchCost = 200; // in bytes of the budget
+        const auto [code, isNew] = m_known->codes.try_emplace(character, -1);
+        if (isNew && m_budget.Take(kSearchCost)) code->second = SearchCode(character);
+        return code->second;
+    }
+    [[nodiscard]] int FindProgramCode(char16_t code) const override { return code; }
+    [[nodiscard]] std::optional<std::uint32_t> GetGlyph(int code) const override {
+        const auto [glyph, isNew] = m_known->glyphs.try_emplace(code);
+        if (isNew) glyph->second = SearchGlyph(code);
+        return glyph->second;
+    }
+    [[nodiscard]] double GetWidth(int code) const override {
+        return m_font.GetWidth(static_cast<std::uint32_t>(code)) * m_font.GetGlyphScale();
+    }
+    [[nodiscard]] std::string GetBytes(int code) const override {
+        const auto [bytes, isNew] = m_known->bytes.try_emplace(code);
+        if (const CEncoding* encoding = m_font.GetEncoding(); isNew && encoding)
+            bytes->second = encoding->GetBytes(static_cast<std::uint16_t>(code));
+        return bytes->second;
+    }
+    void MarkUsed(int code) override { m_font.MarkUsedCode(static_cast<std::uint32_t>(code)); }
+
+private:
+    [[nodiscard]] int SearchCode(char16_t character) const {
         const IToUnicode* unicode = m_font.GetToUnicode();
         if (unicode && unicode->HasUnicode())
             if (const auto code = unicode->GetCode(character)) return *code;
         const CEncoding* encoding = m_font.GetEncoding();
         return encoding && encoding->HasUnicode() ? encoding->FindCode(character).value_or(-1) : -1;
     }
-    [[nodiscard]] int FindProgramCode(char16_t code) const override { return code; }
-    [[nodiscard]] std::optional<std::uint32_t> GetGlyph(int code) const override {
+    [[nodiscard]] std::optional<std::uint32_t> SearchGlyph(int code) const {
         const auto index = static_cast<std::size_t>(code);
         if (m_font.IsEmbedded()) {
             const std::span<const std::uint16_t> glyphs = m_font.GetGlyphMap();
@@ -79,28 +126,14 @@ public:
         }
         // What other readers put in its place has the characters of the standard fonts, at least.
         const std::span<const std::string_view> names = m_font.GetGlyphNames();
-        if (index >= names.size() || !m_font.GetStandardFontSubstitute().GetWidth(names[index]))
-            return std::nullopt;
+        if (index >= names.size() || !GetSubstitute().GetWidth(names[index])) return std::nullopt;
         return code;
     }
-    [[nodiscard]] double GetWidth(int code) const override {
-        return m_font.GetWidth(static_cast<std::uint32_t>(code)) * m_font.GetGlyphScale();
-    }
-    [[nodiscard]] std::string GetBytes(int code) const override {
-        const CEncoding* encoding = m_font.GetEncoding();
-        return encoding ? encoding->GetBytes(static_cast<std::uint16_t>(code)) : std::string();
-    }
-    void MarkUsed(int code) override { m_font.MarkUsedCode(static_cast<std::uint32_t>(code)); }
 
-private:
     CFont& m_font;
+    common::Budget& m_budget;
+    std::shared_ptr<const CKnownOfFont> m_known;
 };
-
-const CStandardFont& FindStandardFont(const CLook& look) {
-    if (look.font) return look.font->GetStandardFontSubstitute();
-    if (const CStandardFont* font = FindStandardFontByShortName(look.fontName)) return *font;
-    return GetStandardFontSubstitute(ConvertToUnicode(look.fontName), 0);
-}
 
 bool CanShow(const ITextFont& font, std::u16string_view text) {
     return !font.IsVertical() && std::ranges::all_of(text, [&](char16_t character) {
@@ -118,8 +151,11 @@ CDefaultAppearance::CDefaultAppearance(CDocument& document, const CObjectPtr& op
         operators, [&] { return ReadLook(document, operators.GetString().GetBytes()); });
     m_fontSize = look->fontSize;
     m_color = look->color;
-    m_standardFont = &FindStandardFont(*look);
-    if (look->font) m_font = std::make_unique<CFormFont>(*look->font);
+    m_standardFont = look->standardFont;
+    if (!look->font) return;
+    auto font = std::make_unique<CFormFont>(document, *look->font);
+    m_standardFont = &font->GetSubstitute();
+    m_font = std::move(font);
 }
 
 ITextFont* CDefaultAppearance::FindFont(std::u16string_view text) {

@@ -45,9 +45,9 @@ bool CMarkupAnnotation::SetIcon(const CObjectPtr& form) {
                                CRect(rect.x1, rect.y2 - size.y2, rect.x1 + size.x2, rect.y2));
 }
 
-std::array<std::string, 2> CMarkupAnnotation::GetLineEndings() const {
+std::array<std::string_view, 2> CMarkupAnnotation::GetLineEndings() const {
     const CObjectPtr endings = GetObject()["LE"];
-    return {std::string(endings[0].GetName()), std::string(endings[1].GetName())};
+    return {endings[0].GetName(), endings[1].GetName()};
 }
 
 std::vector<CPoint> CMarkupAnnotation::ReadPoints(const CObjectPtr& array) const {

@@ -35,7 +35,7 @@ protected:
     // The rectangle without the margins that RD leaves around the drawing.
     [[nodiscard]] CRect GetInnerRect() const;
     // Of a line's two ends; empty names when there are none.
-    [[nodiscard]] std::array<std::string, 2> GetLineEndings() const;
+    [[nodiscard]] std::array<std::string_view, 2> GetLineEndings() const;
     // A number without a partner is left out.
     [[nodiscard]] std::vector<CPoint> ReadPoints(const CObjectPtr& array) const;
 

@@ -3,6 +3,8 @@
 #include "base/trace.h"
 #include "pdf/annotations/shapebox.h"
 
+#include <algorithm>
+
 namespace PDF {
 namespace {
 
@@ -41,6 +43,17 @@ CObjectPtr CWidgetAnnotation::GetInheritableAttribute(std::string_view key) cons
     return GetDocument().GetAcroForm()[key];
 }
 
+// In a ring of ancestors all have been asked.
+bool CWidgetAnnotation::HasAncestorsOutOfReach() const {
+    std::vector<CObjectPtr> fields;
+    for (CObjectPtr field = GetObject(); field; field = field["Parent"]) {
+        if (std::ranges::find(fields, field) != fields.end()) return false;
+        if (std::ssize(fields) > kDeepestField) return true;
+        fields.push_back(field);
+    }
+    return false;
+}
+
 FieldType CWidgetAnnotation::GetFieldType() const {
     const std::string_view name = GetInheritableAttribute("FT").GetName();
     if (name == "Btn") return FieldType::Button;
@@ -63,14 +76,14 @@ CAppearanceCharacts CWidgetAnnotation::GetAppearanceCharacts() const {
     return CAppearanceCharacts(GetObject()["MK"]);
 }
 
-std::string CWidgetAnnotation::GetAppearanceState() const {
-    const std::string state = CAnnotation::GetAppearanceState();
+std::string_view CWidgetAnnotation::GetAppearanceState() const {
+    const std::string_view state = CAnnotation::GetAppearanceState();
     const CObjectPtr appearances = GetObject()["AP"]["N"];
     // Off needs no appearance.
     if (state == "Off" || appearances.IsStream() || appearances[state].IsStream()) return state;
     if (GetFieldType() != FieldType::Button || (GetFieldFlags() & ePushbutton)) return state;
 
-    const std::string value(GetInheritableAttribute("V").GetName());
+    const std::string_view value = GetInheritableAttribute("V").GetName();
     if (!appearances) return state.empty() ? value : state;
     return state == value || appearances[value].IsStream() ? value : "Off";
 }

@@ -17,7 +17,7 @@ public:
     using CTypedObject::CTypedObject;
 
     [[nodiscard]] int GetRotation() const; // 0, 90, 180 or 270
-    [[nodiscard]] CTextString GetCaption() const { return CTextString(GetObject()["CA"].GetString()); }
+    [[nodiscard]] CObjectPtr GetCaption() const { return GetObject()["CA"]; }
     [[nodiscard]] CObjectPtr GetIcon() const { return GetObject()["I"]; }
     // How the caption stands to the icon; 0 for a caption alone.
     [[nodiscard]] int GetTextPosition() const { return GetObject()["TP"].GetInteger(); }
@@ -49,7 +49,7 @@ public:
     [[nodiscard]] CAppearanceCharacts GetAppearanceCharacts() const;
 
     // A button whose state names no appearance shows the one for its value.
-    [[nodiscard]] std::string GetAppearanceState() const override;
+    [[nodiscard]] std::string_view GetAppearanceState() const override;
     [[nodiscard]] CObjectPtr GetDefaultResources() const override;
     bool CreateAppearance() override;
 
@@ -64,6 +64,8 @@ private:
         bool isSelected;
     };
 
+    // What they hand down isn't known then.
+    [[nodiscard]] bool HasAncestorsOutOfReach() const;
     [[nodiscard]] CObjectPtr GetDefaultAppearance() const;
     // 0 unless the text has a cell for each character.
     [[nodiscard]] int GetCellCount() const;

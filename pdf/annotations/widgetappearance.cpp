@@ -64,6 +64,7 @@ private:
 } // namespace
 
 bool CWidgetAnnotation::CreateAppearance() {
+    if (HasAncestorsOutOfReach()) return false;
     switch (GetFieldType()) {
     case FieldType::Text:
     case FieldType::Choice:
@@ -159,10 +160,9 @@ std::optional<std::u16string> CWidgetAnnotation::ReadChoice() const {
         value = value[0];
     }
     // The field's value may be another one than people see.
-    const CObjectPtr options = GetInheritableAttribute("Opt");
-    if (!GetDocument().GetDrawingBudget().Take(static_cast<std::uint64_t>(options.GetSize())))
-        return std::nullopt;
-    for (const CObjectPtr& option : Elements(options)) {
+    for (const CObjectPtr& option : Elements(GetInheritableAttribute("Opt"))) {
+        constexpr std::size_t kComparedAtOnce = 64; // bytes
+        if (!Charge(value.GetString().GetLength() / kComparedAtOnce + 1)) return std::nullopt;
         if (option.GetSize() != 2 || !value || option[0].GetString() != value.GetString()) continue;
         value = option[1];
         break;
@@ -210,14 +210,15 @@ bool CWidgetAnnotation::IsValueShownBy(std::u16string_view text) const {
 
 bool CWidgetAnnotation::CreatePushbuttonAppearance() {
     const CAppearanceCharacts characts = GetAppearanceCharacts();
-    const bool showsIcon =
-        characts.GetIcon() && (characts.GetTextPosition() != 0 || characts.GetCaption().IsEmpty());
-    return !showsIcon && ShowText(characts.GetCaption().GetUnicode(), Quadding::Center);
+    const CTextString caption = ReadText(characts.GetCaption());
+    const bool showsIcon = characts.GetIcon() && (characts.GetTextPosition() != 0 || caption.IsEmpty());
+    return !showsIcon && ShowText(caption.GetUnicode(), Quadding::Center);
 }
 
 bool CWidgetAnnotation::CreateCheckBoxAppearance() {
-    const std::string state = GetAppearanceState();
+    const std::string_view state = GetAppearanceState();
     const bool isOn = !state.empty() && state != "Off";
+    if (!ChargeAppearances()) return false;
     // Most check boxes have an appearance for being on alone, and show nothing when they are off.
     if (!isOn && HasStreams(GetObject()["AP"]["N"])) return true;
 
@@ -227,7 +228,7 @@ bool CWidgetAnnotation::CreateCheckBoxAppearance() {
     DrawFrame(content, box);
     if (isOn) {
         const bool isRadio = (GetFieldFlags() & eRadio) != 0;
-        const CTextString caption = characts.GetCaption();
+        const CTextString caption = ReadText(characts.GetCaption());
         const char16_t mark = !caption.IsEmpty() ? caption[0] : isRadio ? u'l' : u'4';
         const CDefaultAppearance look(GetDocument(), GetDefaultAppearance());
         content.SetFillColor(look.GetColor());

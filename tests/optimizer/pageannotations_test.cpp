@@ -205,6 +205,7 @@ TEST(PageAnnotations, AreDrawnInProportionToTheFile) {
         return all;
     };
     const std::string text = "(" + repeat(6000, "word ") + ")";
+    const std::string blanks = "(" + repeat(100'000, " ") + ")";
     const struct {
         std::string annotation;
         int count;
@@ -217,6 +218,14 @@ TEST(PageAnnotations, AreDrawnInProportionToTheFile) {
          false},
         {"/Subtype/Widget/FT/Ch/Ff 131072/V(x)/Opt 4 0 R", 40, "[" + repeat(200'000, "(a)") + "]", false},
         {"/Subtype/FreeText/DA(/Helv 9 Tf)/Contents 4 0 R", 200, text, false},
+        // Much is read, little is drawn.
+        {"/Subtype/Ink/InkList 4 0 R", 60, "[[0 0 9 9]" + repeat(100'000, "[]") + "]", false},
+        {"/Subtype/Square/BS<</S/D/D 4 0 R>>", 60, "[" + repeat(100'000, "0 ") + "]", false},
+        {"/Subtype/Link/Border[0 0 0 4 0 R]", 60, "[" + repeat(100'000, "1 ") + "]", false},
+        {"/Subtype/Widget/FT/Btn/Ff 65536/MK<</CA 4 0 R>>", 60, blanks, false},
+        {"/Subtype/Widget/FT/Btn/AS/On/MK<</CA 4 0 R>>", 60, blanks, false},
+        {"/Subtype/Widget/FT/Ch/Ff 131072/V 4 0 R/Opt[" + repeat(4000, "[]") + "]", 1, blanks, false},
+        {"/Subtype/Square/AP 4 0 R", 60, "<</" + repeat(100'000, "a") + " 1>>", false},
         {"/Subtype/Widget/FT/Tx/V(x)/DA 4 0 R", 40, "(/Helv 9 Tf " + repeat(50'000, "0 0 1 rg ") + ")", true},
     };
     for (const auto& c : cases) {
@@ -228,6 +237,23 @@ TEST(PageAnnotations, AreDrawnInProportionToTheFile) {
         EXPECT_EQ(saved.GetLastCode() == PDF_OPT_E_ANNOTAPPEAR, !c.areAllDrawn) << c.annotation;
         EXPECT_LT(saved.GetSize(), 5'000'000) << c.annotation;
     }
+}
+
+// Nobody looks that far up for its type and its value.
+TEST(PageAnnotations, StayAliveWithTheirFieldsBelowTooManyOfThem) {
+    constexpr int kWidget = 150;
+    std::vector<std::string> objects{"<</FT/Tx/T(t)/V(x)/Kids[5 0 R]>>"};
+    for (int number = 5; number < kWidget; ++number)
+        objects.push_back("<</Parent " + std::to_string(number - 1) + " 0 R/Kids[" +
+                          std::to_string(number + 1) + " 0 R]>>");
+    objects.push_back("<</Subtype/Widget/Rect[0 0 99 9]/Parent 149 0 R>>");
+    CSaved saved(
+        {"/Annots[150 0 R]"}, objects, [](COptions& options) { options.strip = eStripForms; },
+        "/AcroForm<</Fields[4 0 R]>>");
+    CObjectPtr field = saved.GetPage(1)["Annots"][0];
+    while (field["Parent"]) field = field["Parent"];
+    EXPECT_TRUE(field["V"]);
+    EXPECT_EQ(saved.GetLastCode(), PDF_OPT_E_ANNOTAPPEAR);
 }
 
 // The form says that appearances may be outdated. Those that aren't are better than what would be drawn.

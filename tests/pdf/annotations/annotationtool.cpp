@@ -19,7 +19,7 @@ void Print(const CAnnotation& annotation) {
     std::printf("%s [%g %g %g %g]%s%s%s %s", std::string(annotation.GetObject()["Subtype"].GetName()).c_str(),
                 rect.x1, rect.y1, rect.x2, rect.y2, annotation.IsVisible() ? " visible" : "",
                 annotation.IsPrinted() ? " printed" : "", annotation.GetAppearanceStream() ? " drawn" : "",
-                annotation.GetAppearanceState().c_str());
+                std::string(annotation.GetAppearanceState()).c_str());
     if (const std::optional<CMatrix> m = annotation.GetAppearanceMatrix())
         std::printf(" at [%g %g %g %g %g %g]", m->a, m->b, m->c, m->d, m->e, m->f);
     std::printf(" %d colours, border %g\n", annotation.GetColor().GetCount(),
