@@ -336,8 +336,8 @@ CFindings COptContentAnalyzer::AnalyzeNested(std::string_view name, const CObjec
                     resources ? resources : circumstances.borrowedResources};
         m_nested.place.isCopied |= !resources;
         const BSE::CRect box = GetVisibleBox(state.ctm);
-        state.ctm.e = state.ctm.f =
-            0; // far from the origin, numbers are too coarse to stand for other places
+        // Far from the origin, numbers are too coarse to stand for other places.
+        state.ctm.e = state.ctm.f = 0;
         ParseNested(name, stream, box, std::move(state));
         findings = m_nested.findings;
         if (!findings) {

@@ -91,13 +91,15 @@ TEST(ContentPass, TreatsFormsAlikeByWhateverWayTheyAreReached) {
         std::string content;
         std::string inA;
         bool isCropped;
+        int siblingCount = 0;
     };
     const std::string pattern = "/Pattern cs /P scn 0 0 9 9 re f ";
     const std::string glyph = "BT /T 9 Tf (a) Tj ET ";
-    for (const auto& [page, content, inA, isCropped] : {
+    for (const auto& [page, content, inA, isCropped, siblingCount] : {
              Case{"/Annots[<</Subtype/Stamp/AP<</N 12 0 R>>>>]", "", "", true},
              Case{"", pattern, "", true},
              Case{"", glyph, "", true},
+             Case{"", "/0 Do", "", true, 40},
              Case{"", "/A Do", pattern, true},
              Case{"", "/A Do", glyph, true},
              // Here something that is copied draws them, or may do so.
@@ -118,14 +120,17 @@ TEST(ContentPass, TreatsFormsAlikeByWhateverWayTheyAreReached) {
             Form(shared, "0 0 1 1 re f"),
             Form("/Filter/Unknown" + shared, "anything"),
             "<</Subtype/Type3/CharProcs<<>>" + shared + ">>",
+            "<</Subtype/Type3/CharProcs<</a 16 0 R>>>>",
+            SpellStream("", "0 0 d0 " + pattern),
         };
-        std::string siblings; // each leads to all others
-        for (int i = 0; i < 40; ++i) {
+        std::string siblings; // the glyph of /U borrows their resources, so each leads to all others
+        for (int i = 0; i < siblingCount; ++i) {
             siblings += "/" + std::to_string(i) + " " + std::to_string(objects.size() + 5) + " 0 R";
-            objects.push_back(Form(shared, glyph + std::to_string(i) + " 0 1 1 re f"));
+            objects.push_back(Form(shared, "BT /U 9 Tf (" + std::to_string(i) + ") Tj ET"));
         }
         objects[2] = "<</XObject<<" + siblings +
-                     "/A 8 0 R/B 9 0 R/I 10 0 R/Unread 13 0 R>>/Pattern<</P 11 0 R>>/Font<</T 14 0 R>>>>";
+                     "/A 8 0 R/B 9 0 R/I 10 0 R/Unread 13 0 R>>/Pattern<</P 11 0 R>>/Font<</T 14 0 R"
+                     "/U 15 0 R>>>>";
         CSaved saved({shared + "/Contents 5 0 R" + page, shared + "/Contents 6 0 R"}, objects, Crop);
 
         const CObjectPtr b = saved.GetPage(2)["Resources"]["XObject"]["B"];
