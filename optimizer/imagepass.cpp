@@ -16,6 +16,13 @@
 namespace PDF {
 namespace {
 
+// In bytes. Small images of two colours are often bar codes, whose bars must keep their widths: they are
+// scaled only to save this much.
+constexpr std::uint64_t kLeastSaving = 1024;
+// A scanned page or a photograph that still takes this much when it is scaled has surely saved enough, and
+// isn't read and coded a second time to find out.
+constexpr std::uint64_t kLargeImage = 8 * kLeastSaving;
+
 constexpr std::uint32_t GetBit(Compression compression) {
     return compression < eComprUnknown ? std::uint32_t{1} << compression : 0;
 }
@@ -55,7 +62,7 @@ std::optional<BSE::CRect> Crop(CImage& image, const CImageRecord& use) {
     return BSE::CRect{use.x0 / width, use.y0 / height, use.x1 / width, use.y1 / height};
 }
 
-bool ReduceResolution(CImage& image, const CImageRecord& use, const COptions& options) {
+bool ReduceResolution(CImage& image, const CImage& mask, const CImageRecord& use, const COptions& options) {
     double resolution = options.bitonalResolutionDPI;
     double threshold = options.bitonalThresholdDPI;
     if (image.HasColor()) {
@@ -71,8 +78,10 @@ bool ReduceResolution(CImage& image, const CImageRecord& use, const COptions& op
     const bool isKnown = std::isfinite(use.resolutionX) && std::isfinite(use.resolutionY);
     if (threshold < 0 || !isKnown || (!isTooHigh(use.resolutionX) && !isTooHigh(use.resolutionY)))
         return false;
+    image.SetResolutionX(use.resolutionX);
+    image.SetResolutionY(use.resolutionY);
     return image.Resample(resolution / use.resolutionX, resolution / use.resolutionY,
-                          static_cast<TDitheringMode>(options.ditheringMode));
+                          static_cast<TDitheringMode>(options.ditheringMode), mask);
 }
 
 bool ConvertColors(CImage& image, std::int32_t conversion) {
@@ -101,6 +110,7 @@ struct CImagePass::CWork {
     // Of the output, in place of the image's own; the key says which kind.
     std::string_view maskKey = {};
     CObjectPtr mask = {};
+    CImage sourceMask = {}; // hides the same, whatever stands for it in the output
     bool hasOtherMasks = false;
     bool isChanged = false;
     bool isOneColor = false;
@@ -125,13 +135,14 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
 
     CWork work{MakeCopy(source), *use};
     work.allowed = GetAllowed(m_options, work.image);
+    work.sourceMask = work.image.GetMaskImage();
     SimplifyMasks(work);
     CWork changed = work;
     std::optional<CCodedImage> coded;
     if (work.allowed != 0) {
         changed.image = MakeCopy(work.image.GetObject());
-        Change(changed);
-        coded = Encode(work.image, changed);
+        Simplify(changed);
+        coded = ScaleAndEncode(work.image, changed);
     }
     if (!coded && !changed.layers && !work.hasOtherMasks) return {};
 
@@ -202,6 +213,7 @@ void CImagePass::SimplifySoftMask(CWork& work, CImage& softMask) {
     if (colors.count == TColorCount::Two && isOpaqueOrClear(colors.first) && isOpaqueOrClear(colors.second))
         work.mask = FindStencil(softMask, work.use);
     if (!isOpaque && !work.mask) return;
+    if (isOpaque) work.sourceMask = {};
     work.image.SetSMask({});
     work.maskKey = "Mask";
     work.hasOtherMasks = work.isChanged = true;
@@ -228,12 +240,12 @@ CObjectPtr CImagePass::FindStencil(CImage& softMask, const CImageRecord& use) {
     return m_stencils[softMask.GetObject().GetObjNumber()] = target;
 }
 
-void CImagePass::Change(CWork& work) {
+void CImagePass::Simplify(CWork& work) {
     CImage& image = work.image;
     // A mask covers an image whatever size that has.
     const bool mayBeCut = !work.mask && !MustStayWhole(image.GetObject());
     if (m_options.clipImages && mayBeCut) work.area = Crop(image, work.use);
-    if (m_options.reduceColorComplexity && !m_analysis.needsItsColors) {
+    if (MayReduceColors()) {
         TColorCount colors{};
         const bool isReduced = image.ReduceColors(colors);
         work.isOneColor = isReduced && colors == TColorCount::One;
@@ -250,7 +262,42 @@ void CImagePass::Change(CWork& work) {
         const bool isConverted = m_options.colorConversion != eConvCMYK || m_options.forceRecompression;
         if (image.HasColor() && isConverted) ConvertColors(work.scan, m_options.colorConversion);
     }
-    work.isChanged |= ReduceResolution(image, work.use, m_options);
+}
+
+// Nothing where the image is best left as it was.
+std::optional<CCodedImage> CImagePass::ScaleAndEncode(CImage& original, CWork& work) {
+    CWork unscaled = work;
+    unscaled.image = MakeCopy(work.image.GetObject());
+    unscaled.scan = {};
+    const bool isScaled = ReduceResolution(work.image, work.sourceMask, work.use, m_options);
+    work.isChanged |= isScaled;
+    Convert(work);
+    std::optional<CCodedImage> coded = Encode(original, work);
+    if (!isScaled || !coded || work.layers) return coded;
+
+    const std::uint64_t worthwhile = coded->GetSize() + kLeastSaving;
+    const std::uint64_t originalSize = GetSizeWithEntries(original.GetObject());
+    const bool isLarge = coded->GetSize() >= kLargeImage && originalSize >= worthwhile;
+    if (isLarge && (work.image.IsBitonal() || IsLossy(original.GetCompression()))) return coded;
+    if (!unscaled.image.HasTwoColors()) return coded;
+    std::optional<CCodedImage> whole = EncodeTwoColors(original, unscaled);
+    if ((whole ? whole->GetSize() : originalSize) >= worthwhile) return coded;
+    work.image = unscaled.image;
+    return whole;
+}
+
+// With one bit a pixel where the options allow it: at 8 bits a component, scaling nearly always seems to pay.
+std::optional<CCodedImage> CImagePass::EncodeTwoColors(CImage& original, CWork& work) {
+    Convert(work);
+    if (MayReduceColors() && m_options.bitonalCompressions != 0 && work.image.ConvertToTwoColorPalette()) {
+        work.allowed = m_options.bitonalCompressions;
+        work.isChanged = true;
+    }
+    return Encode(original, work);
+}
+
+void CImagePass::Convert(CWork& work) {
+    CImage& image = work.image;
     if (image.HasColor() && !image.HasDecode())
         work.isChanged |= ConvertColors(image, m_options.colorConversion) || ConvertMattedToGray(work);
 }

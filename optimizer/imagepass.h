@@ -52,7 +52,13 @@ private:
     void SimplifySoftMask(CWork& work, CImage& softMask);
     [[nodiscard]] const CDistinctColors& GetMaskColors(CImage mask);
     [[nodiscard]] CObjectPtr FindStencil(CImage& softMask, const CImageRecord& use);
-    void Change(CWork& work);
+    [[nodiscard]] bool MayReduceColors() const {
+        return m_options.reduceColorComplexity && !m_analysis.needsItsColors;
+    }
+    void Simplify(CWork& work);
+    [[nodiscard]] std::optional<CCodedImage> ScaleAndEncode(CImage& original, CWork& work);
+    void Convert(CWork& work);
+    [[nodiscard]] std::optional<CCodedImage> EncodeTwoColors(CImage& original, CWork& work);
     bool ConvertMattedToGray(CWork& work);
     [[nodiscard]] CImageCodings GetCodings(const CImageRecord& use, std::uint32_t allowed) const;
     [[nodiscard]] std::optional<CCodedImage> Encode(CImage& original, CWork& work);

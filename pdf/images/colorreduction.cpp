@@ -6,9 +6,12 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string>
 
 namespace PDF {
 namespace {
+
+constexpr int kMostComponents = 4;
 
 // Other spaces may give any colour to equal samples.
 bool IsDevice(const CColorSpace* space) {
@@ -65,8 +68,8 @@ private:
     const TColorSpaceFamily m_family;
     const bool m_isBitonal;
     TColorCount m_count = TColorCount::Unknown;
-    unsigned char m_first[4] = {};
-    unsigned char m_second[4] = {};
+    unsigned char m_first[kMostComponents] = {};
+    unsigned char m_second[kMostComponents] = {};
 };
 
 // False when rows are missing among those that it takes to tell.
@@ -84,6 +87,38 @@ bool CountColors(BSE::IByteStream& samples, const CImageFormat& format, CColorCo
     }
     return true;
 }
+
+// The samples of one, then of the other, scaled to 8 bits. Empty unless there are just two.
+std::string FindTwoColors(CImage& image) {
+    const CImageFormat format = image.GetFormat();
+    const int size = format.GetNComponents();
+    const auto samples = BSE::MakeObject<CConvertTo8BPCFilter>(image.GetSampleStream(), format);
+    if (size > kMostComponents || !samples->IsValid() || !samples->Rewind()) return {};
+    CColorCounter counter(*format.colorSpace, false);
+    if (!CountColors(*samples, format, counter) || counter.GetCount() != TColorCount::Two) return {};
+    return std::string(counter.GetFirst(), counter.GetFirst() + size)
+        .append(counter.GetSecond(), counter.GetSecond() + size);
+}
+
+// From 8 bits a component to one bit a pixel, which is 0 for the given colour.
+class CTwoColorFilter final : public CPixelFilter {
+public:
+    CTwoColorFilter(BSE::CByteStreamPtr source, const CImageFormat& format, std::string color)
+        : CPixelFilter(std::move(source), format, 1, 1), m_color(std::move(color)) {}
+
+private:
+    bool ReadRow(unsigned char* to) override {
+        const unsigned char* pixel = ReadPackedRow();
+        if (!pixel) return false;
+        std::fill_n(to, m_rowSize, 0);
+        for (std::uint64_t x = 0; x < static_cast<std::uint64_t>(m_format.width);
+             ++x, pixel += m_color.size())
+            BSE::WriteSample(to, x, 1, std::memcmp(pixel, m_color.data(), m_color.size()) != 0);
+        return true;
+    }
+
+    const std::string m_color;
+};
 
 } // namespace
 
@@ -112,6 +147,28 @@ CDistinctColors CImage::GetDistinctColors() {
         colors.first = toColor(counter.GetFirst());
     if (colors.count == TColorCount::Two) colors.second = toColor(counter.GetSecond());
     return colors;
+}
+
+bool CImage::HasTwoColors() {
+    return IsBitonal() || !FindTwoColors(*this).empty();
+}
+
+bool CImage::ConvertToTwoColorPalette() {
+    const CImageFormat format = GetFormat();
+    if (format.bitsPerComponent != 8 || HasDecode() || IsTiedToSamples()) return false;
+    const std::string colors = FindTwoColors(*this);
+    if (colors.empty() || format.colorSpace->GetBaseColorSpace()) return false;
+    const CObjectPtr palette = Make<CArrayObject>();
+    palette.Add(Make<CNameObject>("Indexed"));
+    const CObjectPtr base = CImageInfo(m_object).Get("ColorSpace", "CS");
+    palette.Add(format.colorSpace->IsDevice() ? Make<CNameObject>(format.colorSpace->GetFamilyName()) : base);
+    palette.Add(Make<CIntegerObject>(1));
+    palette.Add(Make<CStringObject>(std::string_view(colors)));
+    if (!m_colorSpaces->Get(palette)) return false;
+    SetConverted(
+        BSE::MakeObject<CTwoColorFilter>(GetSampleStream(), format, colors.substr(0, colors.size() / 2)),
+        palette, 1);
+    return true;
 }
 
 bool CImage::ReduceColors(TColorCount& found) {

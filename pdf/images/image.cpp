@@ -59,6 +59,11 @@ CImage CImage::GetSMask() const {
     return m_colorSpaces ? CImage(m_object["SMask"], *m_colorSpaces) : CImage();
 }
 
+CImage CImage::GetMaskImage() const {
+    if (const CImage softMask = GetSMask()) return softMask.IsImageMask() ? CImage() : softMask;
+    return m_colorSpaces && CImageInfo(GetMask()).IsMask() ? CImage(GetMask(), *m_colorSpaces) : CImage();
+}
+
 Compression CImage::GetCompression() const {
     const CImageInfo image(m_object);
     const CObjectPtr filter = image.Get("Filter", "F");

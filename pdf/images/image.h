@@ -12,6 +12,7 @@
 namespace PDF {
 
 enum class TDitheringMode : std::int32_t;
+struct COpacity;
 
 enum class TColorCount {
     One,
@@ -60,6 +61,9 @@ public:
     // A stream, or the array of a colour key.
     [[nodiscard]] CObjectPtr GetMask() const { return m_object["Mask"]; }
     [[nodiscard]] CImage GetSMask() const;
+    // The soft mask, or else the stencil; empty without one, and where readers may take it the other way
+    // round.
+    [[nodiscard]] CImage GetMaskImage() const;
     // How the samples are coded: by the last filter, whatever the data went through afterwards.
     [[nodiscard]] Compression GetCompression() const;
 
@@ -112,11 +116,16 @@ public:
     // this order.
     bool ConvertToBitonal(TDitheringMode mode);
     // Only down: factors above 1 count as 1. The mode is for bitonal images. True as well when the size stays
-    // the same after rounding. Indexes and DeviceN inks can't be averaged.
-    bool Resample(double horizontal, double vertical, TDitheringMode mode);
+    // the same after rounding. Indexes and DeviceN inks can't be averaged. What `mask` hides doesn't count in
+    // the means. A bitonal image is read at once, and refused if it would lose a stroke or the tone of an
+    // area, for which its resolution has to be set.
+    bool Resample(double horizontal, double vertical, TDitheringMode mode, CImage mask);
 
     // Reads no further than it takes to tell.
     [[nodiscard]] CDistinctColors GetDistinctColors();
+    [[nodiscard]] bool HasTwoColors(); // in whatever colour space
+    // An image of two colours with 8 bits a component to indexes of one bit.
+    bool ConvertToTwoColorPalette();
     // To one pixel, to one bit a pixel or to gray, whatever the colours allow; tells what they are.
     bool ReduceColors(TColorCount& found);
     // Keeps the columns from `left` up to `right`, and the rows from `bottom` up to `top`, which count from
@@ -133,6 +142,7 @@ private:
     [[nodiscard]] DecodeEffect GetDecodeEffect();
     [[nodiscard]] bool IsAmbiguous(bool isCoded);
     [[nodiscard]] BSE::CByteStreamPtr GetColorSamples(CImageFormat& format);
+    [[nodiscard]] COpacity GetOpacity(const CImageFormat& image);
     bool ConvertTo(TColorSpaceFamily family);
     void SetConverted(const BSE::CByteStreamPtr& samples, const CObjectPtr& colorSpace, std::int32_t bits);
 

@@ -1,4 +1,4 @@
-// Converts the samples of images as streams of rows, so that no picture is ever held whole.
+// Converts the samples of images as streams of rows, so that a picture needn't be held whole.
 #pragma once
 
 #include "base/filters/rows.h"

@@ -1,9 +1,12 @@
 #include "pdf/images/resample.h"
 
+#include "base/streams/memory.h"
 #include "base/trace.h"
 #include "common/byteorder.h"
 #include "pdf/images/bitonal.h"
 #include "pdf/images/image.h"
+#include "pdf/images/maskedresample.h"
+#include "pdf/images/scalingloss.h"
 
 #include <algorithm>
 
@@ -13,6 +16,12 @@ namespace {
 // As many 16-bit samples fit into a column's sum.
 constexpr int kMostRowsPerSum = 65536;
 
+// In bytes of rows, for scaled images that have to be held whole.
+constexpr std::int64_t kMostHeld = 256 << 20;
+
+// Thousands of small images may share a large mask, which is read for each of them.
+constexpr std::int64_t kMostMaskPixelsPerPixel = 256;
+
 int ComputeSize(int size, double factor) {
     const double bounded = factor < 1 ? std::max(factor, 0.0) : 1;
     return std::max(static_cast<int>(size * bounded + 0.5), 1);
@@ -20,7 +29,7 @@ int ComputeSize(int size, double factor) {
 
 // How many of `size` pixels or rows belong to the box at `index`.
 int ComputeBoxSize(std::int64_t size, std::int64_t boxes, std::int64_t index) {
-    return static_cast<int>(size * (index + 1) / boxes - size * index / boxes);
+    return ComputeBoxStart(size, boxes, index + 1) - ComputeBoxStart(size, boxes, index);
 }
 
 // For N components a pixel.
@@ -32,6 +41,22 @@ void AddToBoxes(const std::uint32_t* from, const std::vector<int>& widths, std::
         }
         to += N;
     }
+}
+
+// Black and white again from the means of an image that was; null where that would show something else.
+BSE::CByteStreamPtr MakeBitonal(CImage& source, const BSE::CByteStreamPtr& means, int width, int height,
+                                TDitheringMode mode) {
+    const CColorSpace* const space = source.GetColorSpace();
+    const auto bitonal =
+        BSE::MakeObject<CConvertToBitonalFilter>(means, CImageFormat{space, 8, width, height}, mode);
+    const auto held = BSE::MakeObject<BSE::CMemoryStream>();
+    if (!bitonal->IsValid() || bitonal->GetLength() > kMostHeld || !bitonal->Rewind() ||
+        !held->CopyFrom(bitonal.Get(), static_cast<std::uint64_t>(bitonal->GetLength())))
+        return {};
+    const bool isSame = KeepsStrokesAndTones({source.GetSampleStream(), source.GetFormat()},
+                                             {held, {space, 1, width, height}}, source.GetResolutionX(),
+                                             source.GetResolutionY(), mode);
+    return isSame && held->Rewind() ? held : nullptr;
 }
 
 } // namespace
@@ -131,7 +156,7 @@ void CResampleFilter::StoreMeans(unsigned char* to, int rows) const {
     });
 }
 
-bool CImage::Resample(double horizontal, double vertical, TDitheringMode mode) {
+bool CImage::Resample(double horizontal, double vertical, TDitheringMode mode, CImage mask) {
     CImageFormat format = GetFormat();
     if (!m_object || !format.colorSpace) return false;
     const TColorSpaceFamily family = format.colorSpace->GetFamily();
@@ -154,11 +179,15 @@ bool CImage::Resample(double horizontal, double vertical, TDitheringMode mode) {
     const int width = resampled->GetWidth();
     const int height = resampled->GetHeight();
     if (width == format.width && height == format.height) return true;
-    samples = resampled;
+    if (const COpacity opacity = mask.GetOpacity(format); !opacity.samples)
+        samples = resampled;
+    else if (resampled->GetLength() <= kMostHeld)
+        samples = BSE::MakeObject<CMaskedResampleFilter>(samples, format, opacity, width, height);
+    else
+        return false;
     if (isBitonal) {
-        samples = BSE::MakeObject<CConvertToBitonalFilter>(
-            resampled, CImageFormat{format.colorSpace, 8, width, height}, mode);
-        if (!samples.IsValid()) return false;
+        samples = MakeBitonal(*this, samples, width, height, mode);
+        if (!samples) return false;
     } else {
         SetBitsPerComponent(format.bitsPerComponent);
     }
@@ -168,6 +197,19 @@ bool CImage::Resample(double horizontal, double vertical, TDitheringMode mode) {
     m_resolutionY *= static_cast<double>(height) / format.height;
     SetData(samples);
     return true;
+}
+
+// Of a soft mask or a stencil, for the image that it lies on. Without samples where they can't be had.
+COpacity CImage::GetOpacity(const CImageFormat& image) {
+    if (!m_object.IsStream() || std::int64_t{GetWidth()} * GetHeight() / kMostMaskPixelsPerPixel >
+                                    std::int64_t{image.width} * image.height)
+        return {};
+    CImageFormat format;
+    const BSE::CByteStreamPtr samples = GetColorSamples(format);
+    if (!samples || format.GetNComponents() != 1 || format.colorSpace->GetBaseColorSpace()) return {};
+    const auto bytes = BSE::MakeObject<CConvertTo8BPCFilter>(samples, format);
+    if (!bytes->IsValid()) return {};
+    return {bytes, format.width, format.height, IsImageMask()};
 }
 
 } // namespace PDF

@@ -5,6 +5,11 @@
 
 namespace PDF {
 
+// The first of `size` pixels or rows that belongs to the box at `index`.
+[[nodiscard]] inline int ComputeBoxStart(std::int64_t size, std::int64_t boxes, std::int64_t index) {
+    return static_cast<int>(size * index / boxes);
+}
+
 // Boxes of whole pixels cover the source without gaps, so that they differ by at most a pixel in each
 // direction. Samples keep their depth. Factors above 1 count as 1; an image can't become narrower or lower
 // than 2 pixels.

@@ -38,6 +38,28 @@ std::string Waves(int width, int height, int components) {
     return samples;
 }
 
+using IsMarked = std::function<bool(int x, int y)>;
+
+// One bit a pixel, 0 where it is marked.
+std::string DrawBits(int width, int height, const IsMarked& isMarked) {
+    std::string samples;
+    for (int y = 0; y < height; ++y) {
+        for (int x = 0; x < width; ++x) {
+            if (x % 8 == 0) samples += '\xFF';
+            if (isMarked(x, y)) samples.back() ^= static_cast<char>(0x80 >> x % 8);
+        }
+    }
+    return samples;
+}
+
+std::string DrawPixels(int width, int height, const IsMarked& isMarked, const std::string& marked,
+                       const std::string& other) {
+    std::string samples;
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) samples += isMarked(x, y) ? marked : other;
+    return samples;
+}
+
 // A page of an inch on each side that draws /X, which is object 5; the other objects follow.
 CMemory MakePage(const std::vector<std::string>& images, const std::string& content,
                  const std::string& catalog) {
@@ -102,6 +124,12 @@ SetOptions Reduce(Compression compression = eComprFlate) {
             BitOf(compression);
         options.reduceColorComplexity = true;
     };
+}
+
+// With samples that are stored as they are, scaling always saves much.
+void ScaleUncoded(COptions& options) {
+    options.SetProfile(1);
+    options.bitonalCompressions = options.continuousCompressions = BitOf(eComprRaw);
 }
 
 } // namespace
@@ -330,6 +358,113 @@ TEST(ImagePass, ScalesDownWhatIsAboveTheThreshold) {
         });
         EXPECT_TRUE(saved.Describe(saved.Get("X")).starts_with(expected)) << threshold;
     }
+}
+
+// From 600 to 200 dpi, where a millimetre is 24 pixels and a box has 3 on a side.
+TEST(ImagePass, ScalesBlackAndWhiteOnlyWhereStrokesAndTonesStay) {
+    const auto bar = [](int left, int top, int width, int height) -> IsMarked {
+        return [=](int x, int y) { return x >= left && x < left + width && y >= top && y < top + height; };
+    };
+    const IsMarked gray = [](int x, int y) { return (x + 2 * y) % 3 == 0; };
+    struct Case {
+        std::string name;
+        IsMarked isMarked;
+        bool isScaled;
+        std::int32_t dithering = eDitherNone;
+    };
+    for (const Case& item : std::vector<Case>{
+             {"a minus sign between two boxes", bar(90, 92, 24, 2), false},
+             {"the same within a box", bar(90, 90, 24, 2), true},
+             {"upright at the last column", bar(599, 576, 1, 24), false},
+             {"slanting", [](int x, int y) { return x + y == 99 && x > 40 && x < 60; }, false},
+             {"between two stems",
+              [&](int x, int y) { return bar(90, 91, 24, 1)(x, y) || (x / 6 == 14 || x / 6 == 19); }, false},
+             {"dotted", [](int x, int y) { return y == 91 && x % 3 == 0; }, false},
+             {"dashed", [](int x, int y) { return y == 91 && x % 24 < 12; }, false},
+             {"white in a black bar", [](int x, int y) { return x < 90 && y != 91; }, false},
+             {"dust", [](int x, int y) { return x % 41 < 4 && y % 37 == 0; }, true},
+             {"a disc", [](int x, int y) { return std::hypot(x - 300, y - 300) < 200; }, true},
+             {"dots that shrink", [](int x, int y) { return x % 6 < 4 && y % 6 < 4; }, false},
+             {"a light shade", [](int x, int y) { return x % 6 == 0 && y % 6 == 0; }, false},
+             {"gray", gray, false},
+             {"gray, dithered again", gray, true, eDitherFloydSteinberg},
+             {"a hairline that dithering loses", [](int x, int y) { return x + y == 99; }, false,
+              eDitherFloydSteinberg},
+         }) {
+        const std::string bits = DrawBits(600, 600, item.isMarked);
+        const std::string bytes = DrawPixels(600, 600, item.isMarked, {'\0'}, "\xFF");
+        for (const std::string& image : {Image(600, 600, 1, "/ColorSpace/DeviceGray/Decode[1 0]", bits),
+                                         Image(600, 600, 1, "/ImageMask true", bits),
+                                         Image(600, 600, 8, "/ColorSpace/DeviceGray", bytes)}) {
+            CSaved saved({image}, [&](COptions& options) {
+                ScaleUncoded(options);
+                options.ditheringMode = item.dithering;
+            });
+            EXPECT_EQ(saved.Get("X")["Width"].GetInteger(), item.isScaled ? 200 : 600) << item.name;
+        }
+    }
+}
+
+TEST(ImagePass, MeasuresStrokesByTheResolutionOfTheirDirection) {
+    for (const auto& [length, width] : {std::pair{13, 1200}, {4, 200}}) {
+        const std::string bits =
+            DrawBits(1200, 300, [length = length](int x, int y) { return x == 92 && y < length; });
+        CSaved saved({Image(1200, 300, 1, "/ImageMask true", bits)}, ScaleUncoded);
+        EXPECT_EQ(saved.Get("X")["Width"].GetInteger(), width);
+    }
+}
+
+TEST(ImagePass, KeepsTheResolutionOfBarCodes) {
+    const std::string noise = Noise(100);
+    const IsMarked isBar = [&](int x, int) { return noise[static_cast<std::size_t>(x / 4)] % 2 == 0; };
+    const std::string blue = DrawPixels(400, 300, isBar, "\x10\x20\x80", "\xFF\xFF\xF0");
+    const std::string bits = DrawBits(400, 300, isBar);
+    const auto smallest = [](COptions& options) { options.SetProfile(3); };
+    CSaved black({Image(400, 300, 1, "/ColorSpace/DeviceGray", bits)}, smallest);
+    EXPECT_EQ(black.GetSamples(black.Get("X")), bits);
+    EXPECT_TRUE(black.Get("X")["Filter"]);
+
+    CSaved colored({Image(400, 300, 8, "/ColorSpace/DeviceRGB", blue)}, smallest);
+    CImage image(colored.Get("X"), colored.GetDocument().GetColorSpaces());
+    ASSERT_TRUE(image.ConvertToBaseColorSpace());
+    EXPECT_TRUE(ReadText(image.GetSampleStream()) == blue);
+}
+
+TEST(ImagePass, ScalingLeavesOutWhatAMaskHides) {
+    // Its edges run through boxes.
+    const auto shape = [](int size, bool isInside) -> IsMarked {
+        return [=](int x, int y) { return (x * 600 / size < 202 && y * 600 / size >= 302) == isInside; };
+    };
+    const auto soft = [&](int size, char opacity) {
+        return Image(size, size, 8, "/ColorSpace/DeviceGray",
+                     DrawPixels(size, size, shape(size, true), {opacity}, {'\0'}));
+    };
+    const auto stencil = [&](const std::string& entries, bool isInside) {
+        return Image(600, 600, 1, "/ImageMask true" + entries, DrawBits(600, 600, shape(600, isInside)));
+    };
+    const std::string yellow = "\xF0\xC8\x10";
+    const std::string samples = DrawPixels(600, 600, shape(600, true), yellow, std::string(3, 0));
+    const auto scale = [&](const std::string& key, const std::string& mask) {
+        CSaved saved({Image(600, 600, 8, "/ColorSpace/DeviceRGB" + key + " 6 0 R", samples), mask},
+                     [](COptions& options) {
+                         ScaleUncoded(options);
+                         options.bitonalCompressions = 0;
+                     });
+        return saved.GetSamples(saved.Get("X"));
+    };
+    // Readers and lossy codings mix neighbours, so the hidden ones have to be yellow too.
+    const std::string allYellow = DrawPixels(150, 150, shape(150, true), yellow, yellow);
+    for (const auto& [key, mask] : std::vector<std::pair<std::string, std::string>>{
+             {"/SMask", soft(600, '\xC0')},
+             {"/SMask", soft(600, '\xFF')}, // becomes a stencil
+             {"/SMask", soft(300, '\xC0')},
+             {"/SMask", soft(1200, '\xC0')},
+             {"/Mask", stencil("", true)},
+             {"/Mask", stencil("/Decode[1 0]", false)},
+         })
+        EXPECT_TRUE(scale(key, mask) == allYellow) << mask.substr(0, 90);
+    // Readers blur so coarse a mask that they show what lies beside its edges.
+    EXPECT_TRUE(scale("/SMask", soft(6, '\xC0')).starts_with(std::string(3, 0)));
 }
 
 TEST(ImagePass, UsesOnlyCodingsThatTheClaimsAllow) {

@@ -17,7 +17,7 @@ const COperation kToBitonal = [](CImage& image) { return image.ConvertToBitonal(
 const COperation kToGray = [](CImage& image) { return image.ConvertToGray(); };
 const COperation kToRGB = [](CImage& image) { return image.ConvertToRGB(); };
 const COperation kToBase = [](CImage& image) { return image.ConvertToBaseColorSpace(); };
-const COperation kToHalf = [](CImage& image) { return image.Resample(0.5, 0.5, TDitheringMode::None); };
+const COperation kToHalf = [](CImage& image) { return image.Resample(0.5, 0.5, TDitheringMode::None, {}); };
 const COperation kReduce = [](CImage& image) {
     TColorCount count{};
     return image.ReduceColors(count);
