@@ -143,14 +143,18 @@ template <std::size_t samples>
 class CSurroundings {
 public:
     CSurroundings(const CRows<samples>& page, std::size_t start) {
-        std::array<unsigned char, (kTileSize + 2 * kReach) * samples> darkest, lightest{};
-        darkest.fill(255);
-        for (const std::vector<unsigned char>& row : page.Get()) {
-            const unsigned char* const pixels = &row[start];
-            for (std::size_t i = 0; i < darkest.size(); ++i) {
-                darkest[i] = GetLower(darkest[i], pixels[i]);
-                lightest[i] = GetHigher(lightest[i], pixels[i]);
+        std::array<const unsigned char*, 2 * kReach + 1> rows;
+        std::ranges::transform(page.Get(), rows.begin(), [&](const auto& row) { return &row[start]; });
+        // Column by column, which unlike row by row becomes vector code.
+        std::array<unsigned char, (kTileSize + 2 * kReach) * samples> darkest, lightest;
+        for (std::size_t i = 0; i < darkest.size(); ++i) {
+            unsigned char lowest = 255, highest = 0;
+            for (const unsigned char* const row : rows) {
+                lowest = GetLower(lowest, row[i]);
+                highest = GetHigher(highest, row[i]);
             }
+            darkest[i] = lowest;
+            lightest[i] = highest;
         }
         m_darkest.fill(255);
         for (std::size_t step = 0; step <= 2 * kReach * samples; step += samples)
@@ -258,25 +262,35 @@ CByteImage MarkDamage(const CByteImage& changes) {
     while (!open.empty()) {
         const auto [x, y] = open.back();
         open.pop_back();
-        for (int nextY = std::max(y - 1, 0); nextY < std::min(y + 2, damage.GetHeight()); ++nextY)
-            for (int nextX = std::max(x - 1, 0); nextX < std::min(x + 2, damage.GetWidth()); ++nextX)
-                mark(nextX, nextY, kMostChangedBeside);
+        VisitNeighbours(damage, x, y, [&](int nextX, int nextY) { mark(nextX, nextY, kMostChangedBeside); });
     }
     return damage;
+}
+
+template <std::size_t samples>
+std::vector<CRegion> FindLostStrokes(const CStrokes& strokes, const COCRImage& page,
+                                     const CPageLayers& layers) {
+    CDrawnPage<samples> drawnPage(page, layers);
+    std::vector<unsigned char> row(CountTiles(page.width) * kTileSize * samples);
+    return strokes.FindLost(page.width, [&](std::uint32_t y) {
+        drawnPage.Draw(y, row.data());
+        return row.data();
+    });
 }
 
 } // namespace
 
 std::vector<CRegion> FindDamage(const COCRImage& page, const CPageLayers& layers) {
-    const auto width = static_cast<std::int32_t>(page.width), height = static_cast<std::int32_t>(page.height);
     std::vector<CRegion> regions = ExtractRegions(
         MarkDamage(page.bitsPerPixel == 24 ? CountChanges<3>(page, layers) : CountChanges<1>(page, layers)));
-    for (CRegion& region : regions) {
-        const auto size = static_cast<std::int32_t>(kTileSize);
-        region = {region.left * size, region.top * size, std::min(region.right * size, width),
-                  std::min(region.bottom * size, height)};
-    }
+    for (CRegion& region : regions) region = Enlarge(region, kTileSize, page.width, page.height);
     return regions;
+}
+
+std::vector<CRegion> FindLostStrokes(const CStrokes& strokes, const COCRImage& page,
+                                     const CPageLayers& layers) {
+    return page.bitsPerPixel == 24 ? FindLostStrokes<3>(strokes, page, layers)
+                                   : FindLostStrokes<1>(strokes, page, layers);
 }
 
 } // namespace TIFF

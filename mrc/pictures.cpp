@@ -165,10 +165,14 @@ std::vector<CRegion> ReadPictureRegions(const BSE::CByteStreamPtr& xml, const CO
     return pictures;
 }
 
-bool IsMostlyPicture(const std::vector<CRegion>& pictures, const COCRImage& page) {
+double GetShare(const std::vector<CRegion>& pictures, const COCRImage& page) {
     double area = 0;
     for (const CRegion& picture : pictures) area += double{1} * picture.GetWidth() * picture.GetHeight();
-    return area > kMostOfPage * page.width * page.height;
+    return area / page.width / page.height;
+}
+
+bool IsMostlyPicture(const std::vector<CRegion>& pictures, const COCRImage& page) {
+    return GetShare(pictures, page) > kMostOfPage;
 }
 
 COCRImage CutOut(const COCRImage& page, const CRegion& picture) {

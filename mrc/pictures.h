@@ -13,6 +13,8 @@ namespace TIFF {
 // What the XML of the page's analysis says, within the page. Nothing for XML that can't be read.
 [[nodiscard]] std::vector<CRegion> ReadPictureRegions(const BSE::CByteStreamPtr& xml, const COCRImage& page);
 
+// How much of the page they cover, from 0 to 1. They don't overlap.
+[[nodiscard]] double GetShare(const std::vector<CRegion>& pictures, const COCRImage& page);
 // Such a page is best left in one piece.
 [[nodiscard]] bool IsMostlyPicture(const std::vector<CRegion>& pictures, const COCRImage& page);
 

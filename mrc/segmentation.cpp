@@ -1,11 +1,11 @@
 #include "mrc/segmentation.h"
 
 #include "mrc/selection.h"
-#include "pdf/color/colorimetry.h"
 
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <deque>
 #include <numeric>
 #include <utility>
 
@@ -23,14 +23,10 @@ constexpr std::uint32_t kPaperReach = 8, kLeastPaperCells = 2, kMostPaperCells =
 constexpr std::size_t kFieldSize = 8; // cells each way, as much as a short word
 constexpr double kMostPaling = 0.1;   // of the contrast, lest thin letters fade
 
+// For a mask with one threshold for the whole page. Blur makes thin strokes paler than the darkest ink, so it
+// lies a fifth above the middle: lower, they break; higher, shaded paper counts as ink.
 std::int32_t ChooseThreshold(const COCRImage& page) {
-    const auto [darkest, brightest] = FindRange(page);
-    std::array<unsigned char, 3> middle{};
-    for (std::size_t i = 0; i < middle.size(); ++i)
-        middle[i] = static_cast<unsigned char>((darkest[i] + brightest[i]) / 2);
-    const int brightness =
-        page.bitsPerPixel == 24 ? PDF::ComputeGray(middle[0], middle[1], middle[2]) : middle[0];
-    return brightness * 6 / 5;
+    return ComputeMiddleBrightness(page) * 6 / 5;
 }
 
 struct CSum {
@@ -369,7 +365,7 @@ private:
 
     std::size_t m_width, m_height, m_columns;
     std::vector<CWeight> m_fields;
-    std::vector<CCell> m_cells;
+    std::deque<CCell> m_cells; // megabytes, which a vector would move again and again
 };
 
 // What the cells of a page consist of.

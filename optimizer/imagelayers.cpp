@@ -8,18 +8,19 @@
 #include "mrc/comparison.h"
 #include "mrc/layers.h"
 #include "mrc/pictures.h"
+#include "mrc/strokes.h"
 #include "optimizer/tiffdocument.h"
 #include "pdf/core/imageinfo.h"
 #include "pdf/core/indirect.h"
 #include "pdf/core/streamobject.h"
 #include "pdf/core/values.h"
-#include "platform/memory.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstdlib>
 #include <initializer_list>
+#include <iterator>
 #include <limits>
 #include <utility>
 
@@ -57,7 +58,8 @@ CObjectPtr FindColorSpace(const CImage& image) {
     return CImageInfo(image.GetObject()).Get("ColorSpace", "CS");
 }
 
-// Codes the layers of one image for the output. They come as plain samples, which it takes.
+// Codes the layers of one image for the output. They come as plain samples, which it borrows: a copy of a
+// page takes long.
 class CLayerCoder {
 public:
     CLayerCoder(const CImage& whole, CColorSpaceCache& colorSpaces, const CImageCodings& codings)
@@ -111,7 +113,7 @@ private:
                                std::int32_t quality) {
         const std::uint32_t substitute = compression == eComprJPEG2000 ? 1 << eComprJPEG : 1 << eComprFlate;
         const auto samples = BSE::MakeObject<BSE::CBufferStream>();
-        samples->GetBuffer() = std::move(layer.pixels);
+        samples->GetBuffer().swap(layer.pixels);
         CImage image(object, m_colorSpaces);
         image.SetData(samples);
         CImageCodings codings = m_codings;
@@ -119,6 +121,7 @@ private:
         codings.allowed = isPossible ? std::uint32_t{1} << compression : substitute;
         codings.quality = isPossible ? quality : std::max(quality, kLeastSubstituteQuality);
         std::optional<CCodedImage> data = EncodeSmallest(image, codings, kNoLimit);
+        samples->GetBuffer().swap(layer.pixels);
         if (!data) return std::nullopt;
         EnterCoding(image, *data);
         object.GetIndirect()->SetStreamObject(Make<CStreamObject>(data->data));
@@ -136,6 +139,11 @@ BSE::CRect GetArea(const TIFF::CRegion& picture, double width, double height) {
             1 - picture.top / height};
 }
 
+// What readers will see of a layer. Nothing when it can't be read.
+std::optional<TIFF::COCRImage> ReadColors(const CLayer& layer) {
+    return TIFF::ReadRaster(*CTiffDocument(layer.image, nullptr).GetPage(1));
+}
+
 std::optional<CImageLayers> CodeWhole(TIFF::COCRImage& page, CLayerCoder& coder, std::int32_t compression,
                                       std::int32_t quality) {
     auto whole = coder.CodeForeground(page, compression, quality);
@@ -145,6 +153,21 @@ std::optional<CImageLayers> CodeWhole(TIFF::COCRImage& page, CLayerCoder& coder,
 
 std::optional<CImageLayers> CodePicture(TIFF::COCRImage& page, CLayerCoder& coder, const COptions& options) {
     return CodeWhole(page, coder, options.mrcPictCompression, options.imageQuality);
+}
+
+// The places are those on a page with `scale` times as many pixels each way.
+std::optional<CImageLayers> AddPictures(CImageLayers layers, const TIFF::COCRImage& page,
+                                        const std::vector<TIFF::CRegion>& places, std::int32_t scale,
+                                        CLayerCoder& coder, const COptions& options) {
+    for (const auto& [left, top, right, bottom] : places) {
+        const TIFF::CRegion place{left / scale, top / scale, (right + scale - 1) / scale,
+                                  (bottom + scale - 1) / scale};
+        TIFF::COCRImage pixels = TIFF::CutOut(page, place);
+        auto layer = coder.CodeColors(pixels, options.mrcPictCompression, options.imageQuality);
+        if (!layer) return Fail("MRC: failed to create foreground cut picture.");
+        layers.pictures.push_back({std::move(*layer), GetArea(place, page.width, page.height)});
+    }
+    return layers;
 }
 
 // Readers must decode all of an image in JPEG 2000 at once, which takes them seconds and gigabytes for larger
@@ -160,8 +183,9 @@ class CPieceCoder {
 public:
     enum class Content { Photographs, TextAndPhotographs, Drawings };
 
-    CPieceCoder(const TIFF::COCRImage& page, CLayerCoder& coder, const COptions& options)
-        : m_coder(coder), m_options(options),
+    CPieceCoder(TIFF::COCRImage& page, const TIFF::CStrokes& strokes, CLayerCoder& coder,
+                const COptions& options)
+        : m_page(page), m_strokes(strokes), m_coder(coder), m_options(options),
           m_isPossible(options.mrcLayerCompression == eComprJPEG2000 && coder.CanHold(eComprJPEG2000) &&
                        IsLossy(static_cast<Compression>(options.mrcPictCompression)) &&
                        std::uint64_t{page.width} * page.height <= kLargestInOnePiece &&
@@ -170,23 +194,56 @@ public:
     // Otherwise the page is coded like pictures.
     [[nodiscard]] bool HasJPEG2000() const { return m_isPossible; }
 
-    std::optional<CImageLayers> Code(TIFF::COCRImage& page, Content content) const {
-        if (!m_isPossible) return CodePicture(page, m_coder, m_options);
-        return CodeWhole(page, m_coder, eComprJPEG2000, GetQuality(content));
+    // With every stroke: where the quality for its content loses too many, that for photographs has to serve,
+    // and at last all that the options give.
+    [[nodiscard]] std::optional<CImageLayers> Code(Content content) const {
+        if (!m_isPossible) return CodePicture(m_page, m_coder, m_options);
+        std::optional<CImageLayers> whole = CodeWithStrokes(content);
+        if (!whole && content != Content::Photographs) whole = CodeWithStrokes(Content::Photographs);
+        return whole ? std::move(whole) : CodeWithFullQuality();
     }
 
-    // How many bytes that takes, from a part of the page when it is large.
-    [[nodiscard]] std::uint64_t Estimate(const TIFF::COCRImage& page, Content content) const {
+    // Pictures cover the places where it loses strokes. Nothing when there are too many.
+    [[nodiscard]] std::optional<CImageLayers> CodeWithStrokes(Content content) const {
+        std::optional<CImageLayers> whole = CodeUnseen(m_page, content);
+        const std::optional<TIFF::COCRImage> seen = whole ? ReadColors(whole->foreground) : std::nullopt;
+        if (!seen) return std::nullopt;
+        const std::vector<TIFF::CRegion> lost = m_strokes.FindLost(*seen);
+        if (TIFF::GetShare(lost, m_page) > (m_options.mrcRecognizePictures ? kMostCovered : 0))
+            return std::nullopt;
+        return AddPictures(std::move(*whole), m_page, lost, 1, m_coder, m_options);
+    }
+
+    // How many bytes that takes if no stroke is lost, from a part of the page when it is large.
+    [[nodiscard]] std::uint64_t Estimate(Content content) const {
         const bool isLarge =
-            std::int64_t{page.width} * page.height >= kLargeImage && page.height >= kStripDistance;
-        TIFF::COCRImage sample = isLarge ? TakeStrips(page) : page;
-        const std::uint64_t rows = isLarge ? sample.height * 10 / 9 : page.height; // seams are more to code
-        const std::optional<CImageLayers> layers = Code(sample, content);
-        return layers && rows > 0 ? layers->GetSize() * page.height / rows : kNoLimit;
+            std::int64_t{m_page.width} * m_page.height >= kLargeImage && m_page.height >= kStripDistance;
+        TIFF::COCRImage sample = isLarge ? TakeStrips(m_page) : m_page;
+        const std::uint64_t rows = isLarge ? sample.height * 10 / 9 : m_page.height; // seams are more to code
+        const std::optional<CImageLayers> layers = CodeUnseen(sample, content);
+        return layers && rows > 0 ? layers->GetSize() * m_page.height / rows : kNoLimit;
     }
 
 private:
     static constexpr std::uint32_t kStripHeight = 64, kStripDistance = 4 * kStripHeight;
+
+    // The share of a page that pictures may cover to bring its strokes back. They take some four times the
+    // bytes of what they hide: above this a better quality for all is cheaper, below it the pictures are.
+    static constexpr double kMostCovered = 0.2;
+
+    // As any image that isn't split: the smaller of both codings.
+    [[nodiscard]] std::optional<CImageLayers> CodeWithFullQuality() const {
+        std::optional<CImageLayers> picture = CodePicture(m_page, m_coder, m_options);
+        std::optional<CImageLayers> other =
+            CodeWhole(m_page, m_coder, eComprJPEG2000, m_options.imageQuality);
+        return picture && (!other || picture->GetSize() <= other->GetSize()) ? std::move(picture)
+                                                                             : std::move(other);
+    }
+
+    [[nodiscard]] std::optional<CImageLayers> CodeUnseen(TIFF::COCRImage& pixels, Content content) const {
+        if (!m_isPossible) return CodePicture(pixels, m_coder, m_options);
+        return CodeWhole(pixels, m_coder, eComprJPEG2000, GetQuality(content));
+    }
 
     // A quarter of the rows.
     [[nodiscard]] static TIFF::COCRImage TakeStrips(const TIFF::COCRImage& page) {
@@ -210,6 +267,8 @@ private:
         return static_cast<std::int32_t>(m_options.imageQuality * (share + (1 - share) * more));
     }
 
+    TIFF::COCRImage& m_page;
+    const TIFF::CStrokes& m_strokes;
     CLayerCoder& m_coder;
     const COptions& m_options;
     bool m_isPossible;
@@ -222,20 +281,13 @@ bool IsWorthwhile(std::uint64_t size, std::uint64_t limit) {
 
 // As the options want it, unless JPEG would spend most of its bytes on grain. Readers hardly show single
 // pixels of so many.
-std::optional<CImageLayers> CodePhotograph(TIFF::COCRImage& page, CLayerCoder& coder,
-                                           const COptions& options) {
-    TIFF::COCRImage copy = page;
-    std::optional<CImageLayers> picture = CodePicture(copy, coder, options);
-    const CPieceCoder pieceCoder(page, coder, options);
+std::optional<CImageLayers> CodePhotograph(TIFF::COCRImage& page, const CPieceCoder& pieceCoder,
+                                           CLayerCoder& coder, const COptions& options) {
+    std::optional<CImageLayers> picture = CodePicture(page, coder, options);
     if (!picture || !pieceCoder.HasJPEG2000()) return picture;
-    std::optional<CImageLayers> photograph = pieceCoder.Code(page, CPieceCoder::Content::Photographs);
+    std::optional<CImageLayers> photograph = pieceCoder.CodeWithStrokes(CPieceCoder::Content::Photographs);
     return photograph && photograph->GetSize() * 4 < picture->GetSize() ? std::move(photograph)
                                                                         : std::move(picture);
-}
-
-// What readers will see of a layer. Nothing when it can't be read.
-std::optional<TIFF::COCRImage> ReadColors(const CLayer& layer) {
-    return TIFF::ReadRaster(*CTiffDocument(layer.image, nullptr).GetPage(1));
 }
 
 // Samples, side by side or one below the other, that have all become lighter or all darker.
@@ -290,8 +342,7 @@ bool HasTrueHues(const TIFF::COCRImage& colors, const TIFF::COCRImage& seen) {
 std::optional<CLayer> CodeForReaders(TIFF::COCRImage& colors, std::int32_t& quality, std::int32_t better,
                                      const auto& isGoodEnough, const auto& code) {
     while (true) {
-        TIFF::COCRImage copy = colors;
-        std::optional<CLayer> layer = code(copy);
+        std::optional<CLayer> layer = code(colors);
         std::optional<TIFF::COCRImage> seen = layer ? ReadColors(*layer) : std::nullopt;
         if (!seen) return std::nullopt;
         if (quality >= better || isGoodEnough(colors, *seen)) {
@@ -341,32 +392,28 @@ std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::COCRIm
     const auto scale = static_cast<std::int32_t>(mask.width / page.width);
     layers.mask = coder.CodeMask(mask, options.mrcMaskCompression);
     if (!layers.mask) return Fail("MRC failed.");
-    for (const auto& [left, top, right, bottom] : pictures) {
-        const TIFF::CRegion place{left / scale, top / scale, (right + scale - 1) / scale,
-                                  (bottom + scale - 1) / scale};
-        TIFF::COCRImage pixels = TIFF::CutOut(page, place);
-        auto layer = coder.CodeColors(pixels, options.mrcPictCompression, options.imageQuality);
-        if (!layer) return Fail("MRC: failed to create foreground cut picture.");
-        layers.pictures.push_back({std::move(*layer), GetArea(place, page.width, page.height)});
-    }
-    return layers;
+    return AddPictures(std::move(layers), page, pictures, scale, coder, options);
 }
 
 // The layers, or the page in one piece where that takes hardly more, for it looks better. Layers that cost
 // letters or colours must be worth it: they take less than half. Nothing when the page had better stay as it
 // is, where it takes as many bytes as the limit says.
 std::optional<CImageLayers> ChooseSmaller(CImageLayers layers, CPieceCoder::Content content, bool isSpoilt,
-                                          std::uint64_t limit, TIFF::COCRImage& page, CLayerCoder& coder,
-                                          const COptions& options) {
+                                          std::uint64_t limit, const TIFF::COCRImage& page,
+                                          const CPieceCoder& pieceCoder) {
     constexpr std::uint64_t pixels = 80; // for each byte of layers that surely are the better choice
     const std::uint64_t size = layers.GetSize();
     if (size * pixels < std::uint64_t{page.width} * page.height) return layers;
-    const CPieceCoder pieceCoder(page, coder, options);
-    const std::uint64_t whole = pieceCoder.Estimate(page, content);
-    const bool isWorthwhile = IsWorthwhile(whole, limit);
     const std::uint64_t most = isSpoilt && pieceCoder.HasJPEG2000() ? size * 2 : size * 4 / 3;
-    if ((isWorthwhile ? whole : limit) >= most) return layers;
-    return isWorthwhile ? pieceCoder.Code(page, content) : std::nullopt;
+    std::uint64_t whole = pieceCoder.Estimate(content);
+    if (IsWorthwhile(whole, limit) && whole < most) {
+        // For the sake of its strokes it may take much more than it seemed to.
+        std::optional<CImageLayers> piece = pieceCoder.Code(content);
+        whole = piece ? piece->GetSize() : kNoLimit;
+        if (IsWorthwhile(whole, limit) && whole < most) return piece;
+    }
+    if (!IsWorthwhile(whole, limit) && limit < most) return std::nullopt;
+    return layers;
 }
 
 } // namespace
@@ -405,7 +452,6 @@ bool IsSplittable(CImage& image, double resolutionX, double resolutionY) {
 std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCache& colorSpaces,
                                             const COptions& options, const CImageCodings& codings,
                                             std::uint64_t limit) {
-    if (std::int64_t{image.GetWidth()} * image.GetHeight() >= kLargeImage) platform::PrepareForLargeBlocks();
     CTiffDocument document(image, nullptr);
     const auto source = document.GetPage(1);
     std::optional<TIFF::COCRImage> page = TIFF::ReadRaster(*source);
@@ -433,29 +479,37 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     if (options.mrcRecognizePictures && isFine) engine.SetParameters("RecognizePictures=true;");
     if (!engine.SetPage(fine) || !engine.Recognize()) return Fail("Picture recognization failed.");
     if (options.mrcRecognizePictures && !isFine) engine.AddPictures(FindPicturesOfDoubled(*page));
-    const std::vector<TIFF::CRegion>& pictures = engine.GetResult().pictures;
-    // Enlarged drawings have edges as soft as photographs, and need as much quality.
-    const auto isPhotograph = [&] { return TIFF::AreContinuousTones(fine, pictures); };
+    const TIFF::CStrokes strokes(*page, codings.resolutionX);
+    const CPieceCoder pieceCoder(*page, strokes, coder, options);
     using enum CPieceCoder::Content;
-    if (TIFF::IsMostlyPicture(pictures, fine)) {
-        if (!isPhotograph()) return CPieceCoder(*page, coder, options).Code(*page, Drawings);
-        return isFine ? CodePhotograph(*page, coder, options) : CodePicture(*page, coder, options);
+    const std::vector<TIFF::CRegion> recognized = engine.GetResult().pictures;
+    if (TIFF::IsMostlyPicture(recognized, fine)) {
+        // Enlarged drawings have edges as soft as photographs, and need as much quality.
+        if (!TIFF::AreContinuousTones(fine, recognized)) return pieceCoder.Code(Drawings);
+        return isFine ? CodePhotograph(*page, pieceCoder, coder, options)
+                      : CodePicture(*page, coder, options);
     }
-    TIFF::CPageLayers split = TIFF::SplitPage(fine, {*engine.GetMask(), pictures}, geometry);
+    TIFF::CPageLayers split = TIFF::SplitPage(fine, {*engine.GetMask(), recognized}, geometry);
     std::optional<CImageLayers> layers = CodeColors(split, coder, options);
     if (!layers) return std::nullopt;
+
     // Damaged places look right as pictures, which hide what the layers have there.
     const std::vector<TIFF::CRegion> damage =
         options.mrcRecognizePictures ? TIFF::FindDamage(fine, split) : std::vector<TIFF::CRegion>();
     engine.AddPictures(damage);
-    if (TIFF::IsMostlyPicture(pictures, fine))
-        return CPieceCoder(*page, coder, options).Code(*page, Drawings);
-    layers = AddMaskAndPictures(std::move(*layers), *engine.GetMask(), *page, pictures, coder, options);
+    const std::vector<TIFF::CRegion> illustrations = engine.GetResult().pictures;
+    if (TIFF::IsMostlyPicture(illustrations, fine)) return pieceCoder.Code(Drawings);
+    const std::vector<TIFF::CRegion> lost = TIFF::FindLostStrokes(strokes, fine, split);
+    if (!lost.empty() && !options.mrcRecognizePictures) return pieceCoder.Code(Drawings);
+    engine.AddPictures(lost);
+    layers = AddMaskAndPictures(std::move(*layers), *engine.GetMask(), *page, engine.GetResult().pictures,
+                                coder, options);
     if (!layers) return std::nullopt;
     const bool isSpoilt = !damage.empty() || codings.resolutionX < kSharpResolution;
-    const bool hasPhotographs = layers->GetPicturesSize() * 2 > layers->GetSize() && isPhotograph();
+    const bool hasPhotographs =
+        layers->GetPicturesSize() * 2 > layers->GetSize() && TIFF::AreContinuousTones(fine, illustrations);
     return ChooseSmaller(std::move(*layers), hasPhotographs ? TextAndPhotographs : Drawings, isSpoilt, limit,
-                         *page, coder, options);
+                         *page, pieceCoder);
 }
 
 } // namespace PDF

@@ -8,11 +8,6 @@ namespace platform {
 // memory is mapped much faster then. Does nothing where there are none.
 void PreferLargePages(void* memory, std::size_t size);
 
-// Before work that takes and returns many blocks of megabytes: returned ones stay with the program and are
-// used again. Mapping new memory each time took a third of the time in which a scan is split, on virtual
-// machines.
-void PrepareForLargeBlocks();
-
 // For a mapped file: what has been looked at leaves the memory, and is read again when it is needed.
 void ForgetPages(const void* file, std::size_t size);
 

@@ -130,4 +130,11 @@ CColorRange FindRange(const COCRImage& image) {
     return range;
 }
 
+std::uint8_t ComputeMiddleBrightness(const COCRImage& image) {
+    const CColorRange range = FindRange(image);
+    const auto getMiddle = [&](std::size_t i) { return (range.darkest[i] + range.brightest[i]) / 2; };
+    return static_cast<std::uint8_t>(
+        image.bitsPerPixel == 24 ? PDF::ComputeGray(getMiddle(0), getMiddle(1), getMiddle(2)) : getMiddle(0));
+}
+
 } // namespace TIFF

@@ -45,5 +45,7 @@ struct CColorRange {
     std::array<unsigned char, 3> brightest{};
 };
 [[nodiscard]] CColorRange FindRange(const COCRImage& image);
+// That of the colour half way between the two.
+[[nodiscard]] std::uint8_t ComputeMiddleBrightness(const COCRImage& image);
 
 } // namespace TIFF

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -28,6 +29,13 @@ private:
     int m_width, m_height;
     std::vector<std::uint8_t> m_bytes;
 };
+
+// The cell itself is one of them.
+void VisitNeighbours(const CByteImage& map, int x, int y, const auto& visit) {
+    for (int nextY = std::max(y - 1, 0); nextY < std::min(y + 2, map.GetHeight()); ++nextY)
+        for (int nextX = std::max(x - 1, 0); nextX < std::min(x + 2, map.GetWidth()); ++nextX)
+            visit(nextX, nextY);
+}
 
 // For each cell the sum of its neighbours, weighted by how far they are: `radius` cells in each direction,
 // all weights together making 255. Cells nearer to the border than that have 0.

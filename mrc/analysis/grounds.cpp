@@ -17,12 +17,6 @@ constexpr std::size_t kLeastField = 200; // blocks of a tinted field that may be
 constexpr int kHighestText = 10;         // blocks
 constexpr int kTextPasses = 16;          // blocks of dense text from one gap to the next
 
-void VisitNeighbours(const CByteImage& map, int x, int y, const auto& visit) {
-    for (int nextY = std::max(y - 1, 0); nextY < std::min(y + 2, map.GetHeight()); ++nextY)
-        for (int nextX = std::max(x - 1, 0); nextX < std::min(x + 2, map.GetWidth()); ++nextX)
-            visit(nextX, nextY);
-}
-
 // Finds the plain blocks that are the ground of something dark, not those inside thick letters or around
 // white text, which belong to the dark side themselves. Blocks of like tones that hang together are one
 // ground.

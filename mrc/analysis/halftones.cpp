@@ -120,9 +120,7 @@ std::vector<CRegion> FindHalftones(const COCRImage& page, const CPageBlocks& blo
         region = {region.left * kTileBlocks, region.top * kTileBlocks, region.right * kTileBlocks,
                   region.bottom * kTileBlocks};
         Grow(region, ink);
-        region = {region.left * kBlockSize, region.top * kBlockSize,
-                  std::min(region.right * kBlockSize, static_cast<int>(page.width)),
-                  std::min(region.bottom * kBlockSize, static_cast<int>(page.height))};
+        region = Enlarge(region, kBlockSize, page.width, page.height);
     }
     return regions;
 }

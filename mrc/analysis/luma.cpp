@@ -6,7 +6,6 @@
 #include <algorithm>
 
 namespace TIFF {
-namespace {
 
 // Taking pixels apart needs byte shuffles. With them it takes half the time.
 KALVEX_WIDE_VECTORS
@@ -14,8 +13,6 @@ void ComputeLuma(const unsigned char* pixels, std::size_t count, std::uint8_t* t
     for (std::size_t i = 0; i < count; ++i, pixels += 3)
         to[i] = static_cast<std::uint8_t>(PDF::ComputeGray(pixels[0], pixels[1], pixels[2]));
 }
-
-} // namespace
 
 void ReadLuma(const COCRImage& page, std::size_t x, std::size_t y, std::size_t count, std::uint8_t* to) {
     const unsigned char* const pixels = page.GetRow(y) + x * (page.bitsPerPixel / 8);

@@ -88,6 +88,13 @@ std::vector<CRegion> ExtractRegions(CByteImage map) {
     }
 }
 
+CRegion Enlarge(const CRegion& cells, std::uint32_t cellSize, std::uint32_t width, std::uint32_t height) {
+    const auto size = static_cast<std::int32_t>(cellSize);
+    return {cells.left * size, cells.top * size,
+            std::min(cells.right * size, static_cast<std::int32_t>(width)),
+            std::min(cells.bottom * size, static_cast<std::int32_t>(height))};
+}
+
 std::vector<CRegion> FindPictureRegions(const COCRImage& page, std::span<const CRegion> known) {
     if (page.bitsPerPixel == 8) return FindPictureRegions(MakeColored(page), known);
     CByteImage map = ClassifyBlocks(page, known);

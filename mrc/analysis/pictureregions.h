@@ -18,6 +18,10 @@ namespace TIFF {
 // The boxes, in blocks, around marked blocks that hang together. Boxes that touch become one.
 [[nodiscard]] std::vector<CRegion> ExtractRegions(CByteImage map);
 
+// From cells to the pixels of a page of that width and height, beyond which its last cells may reach.
+[[nodiscard]] CRegion Enlarge(const CRegion& cells, std::uint32_t cellSize, std::uint32_t width,
+                              std::uint32_t height);
+
 // Unites regions that overlap or touch, as often as it takes.
 void MergeRegions(std::vector<CRegion>& regions);
 

@@ -5,7 +5,6 @@
 #include "mrc/analysis/grayband.h"
 #include "mrc/analysis/grounds.h"
 #include "mrc/analysis/luma.h"
-#include "pdf/color/colorimetry.h"
 
 #include <algorithm>
 #include <array>
@@ -17,15 +16,6 @@ namespace {
 constexpr int kFillPasses = 5;
 constexpr int kSmoothingRadius = 4;
 constexpr int kBlur = 3; // pixels
-
-// Half way between the darkest and the lightest value of each channel.
-std::uint8_t ComputeGlobalThreshold(const COCRImage& page) {
-    const auto [darkest, brightest] = FindRange(page);
-    std::uint8_t middle[3]{};
-    for (std::size_t i = 0; i < page.bitsPerPixel / 8; ++i)
-        middle[i] = static_cast<std::uint8_t>((brightest[i] - darkest[i]) / 2 + darkest[i]);
-    return page.bitsPerPixel == 24 ? PDF::ComputeGray(middle[0], middle[1], middle[2]) : middle[0];
-}
 
 // Lets thresholds grow by a block in each direction into those that have none.
 void GrowThresholds(CByteImage& map) {
@@ -120,7 +110,7 @@ void CompleteThresholds(CPageBlocks& blocks, const COCRImage& page) {
     for (int pass = 0; pass < kFillPasses; ++pass) GrowThresholds(map);
     FillBorders(map);
     if (std::ranges::find(map.GetBytes(), 0) != map.GetBytes().end())
-        std::ranges::replace(map.GetBytes(), 0, ComputeGlobalThreshold(page));
+        std::ranges::replace(map.GetBytes(), 0, ComputeMiddleBrightness(page));
     Smooth(map);
     RaiseForFaintText(blocks, measured, page);
     SeparateTextFromGrounds(blocks, measured);

@@ -267,6 +267,92 @@ TEST(ImageLayers, ThinStrokesKeepTheirHue) {
     EXPECT_LT(wrong * 50, width * width);
 }
 
+// What readers show of gray layers, with `side` pixels each way.
+std::vector<int> Draw(CImageLayers& layers, int side) {
+    std::vector<int> page(static_cast<std::size_t>(side) * side);
+    const auto draw = [&](CImage& image, const BSE::CRect& area, CImage* mask) {
+        const std::string samples = ReadText(image.GetSampleStream());
+        const std::string bits = mask ? ReadText(mask->GetSampleStream()) : "";
+        for (int i = 0; i < side * side; ++i) {
+            const double x = ((i % side + 0.5) / side - area.x1) / (area.x2 - area.x1);
+            const double y = (area.y2 - 1 + (i / side + 0.5) / side) / (area.y2 - area.y1);
+            if (x < 0 || x >= 1 || y < 0 || y >= 1) continue;
+            if (mask) {
+                const int column = int(x * mask->GetWidth()), row = int(y * mask->GetHeight());
+                if (bits.at(row * ((mask->GetWidth() + 7) / 8) + column / 8) & 0x80 >> column % 8) continue;
+            }
+            page[i] = static_cast<unsigned char>(
+                samples.at(int(y * image.GetHeight()) * image.GetWidth() + int(x * image.GetWidth())));
+        }
+    };
+    if (layers.background) draw(layers.background->image, {0, 0, 1, 1}, nullptr);
+    draw(layers.foreground.image, {0, 0, 1, 1}, layers.mask ? &layers.mask->image : nullptr);
+    for (auto& [layer, area] : layers.pictures) draw(layer.image, area, nullptr);
+    return page;
+}
+
+// Lines of black print, and pale lines of two pixels that run through the first ones or between them.
+TEST(ImageLayers, PaleStrokesStayOnEveryRoute) {
+    constexpr int side = 640, paper = 230, lineDistance = 40;
+    const struct {
+        const char* name;
+        double resolution;
+        int depth, row, lines; // of the pale strokes
+        bool hasPictures, isSplit;
+        int quality = 75;
+    } cases[] = {
+        {"through black print", 300, 50, 16, 2, true, true},
+        {"faint on grainy paper", 300, 22, 32, 2, true, true},
+        {"where pictures aren't wanted", 300, 50, 16, 2, false, false},
+        {"a few on a page that stays whole", 150, 17, 32, 1, true, false},
+        {"all over such a page", 150, 17, 32, 16, true, false, 66},
+        {"where only the full quality keeps them", 150, 17, 32, 16, true, false, 40},
+    };
+    const std::vector<unsigned char> noise = MakeNoise(std::uint64_t{side} * side);
+    for (const auto& [name, resolution, depth, row, lines, hasPictures, isSplit, quality] : cases) {
+        SCOPED_TRACE(name);
+        const auto isPrint = [](int x, int y) {
+            return y % lineDistance >= 8 && y % lineDistance < 24 && x % 12 < 4 && x % 60 < 48;
+        };
+        const auto isPale = [&](int x, int y) {
+            return y < lines * lineDistance && (y + x / 40 % 3) % lineDistance / 2 == row / 2 &&
+                   x % 40 < 32 && !isPrint(x, y);
+        };
+        std::string samples;
+        for (int i = 0; i < side * side; ++i) {
+            const int x = i % side, y = i / side;
+            samples += static_cast<char>((isPrint(x, y)  ? 20
+                                          : isPale(x, y) ? paper - depth
+                                                         : paper) +
+                                         noise[i] / 20 - 6);
+        }
+        const std::string entries =
+            "/Subtype/Image/BitsPerComponent 8/ColorSpace/DeviceGray/Width 640/Height 640";
+        CSaved saved({kPage}, {SpellStream("", kContent), SpellStream(entries, samples)}, [](COptions&) {});
+        CColorSpaceCache& spaces = saved.GetDocument().GetColorSpaces();
+        COptions options;
+        options.SetProfile(4);
+        options.imageQuality = quality;
+        options.mrcRecognizePictures = hasPictures;
+        const CImageCodings codings{.allowed = ~0u, .resolutionX = resolution, .resolutionY = resolution};
+        std::optional<CImageLayers> layers =
+            SplitIntoLayers({saved.GetPage(1)["Resources"]["XObject"]["X"], spaces}, spaces, options, codings,
+                            samples.size());
+        ASSERT_TRUE(layers);
+        EXPECT_EQ(layers->mask.has_value(), isSplit);
+        EXPECT_TRUE(hasPictures || layers->pictures.empty());
+
+        const std::vector<int> page = Draw(*layers, side);
+        int pale = 0, lost = 0;
+        for (int i = 0; i < side * side; ++i) {
+            if (!isPale(i % side, i / side)) continue;
+            ++pale;
+            lost += page[i] > paper - depth / 3;
+        }
+        EXPECT_LT(lost * 16, pale);
+    }
+}
+
 // Layers are never CMYK.
 TEST(ImageLayers, ScansForCMYKAreSplitUnlessTheyMustBeConverted) {
     for (const bool isForced : {false, true}) {
