@@ -14,12 +14,23 @@
 namespace TIFF {
 namespace {
 
-constexpr int kTolerance = 48;      // between a drawn sample and those around it on the page
-constexpr int kLostTolerance = 72;  // between one of the page and those drawn around it
-constexpr std::uint32_t kBlur = 4;  // pixels, as far as layers blur the edges of what is no letter
-constexpr std::uint32_t kReach = 2; // pixels around each that may look like it instead
+// Levels by which a drawn sample may differ from all those around it on the page. A higher one lets wrong
+// colours pass; a lower one makes pictures of sound text, whose ink is evened out.
+constexpr int kTolerance = 48;
+// The same for a sample of the page and those drawn around it. A higher one lets dark details vanish; a lower
+// one finds damage in the blurred edges of all letters. What is paler is the matter of CStrokes.
+constexpr int kLostTolerance = 72;
+// Pixels over which coarse layers mix the colours on both sides of an edge. With fewer, every tinted field is
+// damage; more excuse wrong colours in fine drawings.
+constexpr std::uint32_t kBlur = 4;
+// Pixels around each that may look like it instead. With fewer, letters that a mask makes a little bolder are
+// damage; with more, neighbours excuse the loss of thin strokes.
+constexpr std::uint32_t kReach = 2;
+// Pixels each way of the tiles in which changes are counted, and of which damaged places are made. Larger
+// ones cost bytes; smaller ones make many small pictures. It is a multiple of 64.
 constexpr std::uint32_t kTileSize = 64;
-// Pixels of a tile. Next to a damaged one, a few are enough.
+// Pixels that may change in a sound tile, and in one next to damage. Higher ones let spoilt drawings pass or
+// cut them in two; lower ones make pictures of specks, and let them spread over text.
 constexpr int kMostChanged = kTileSize * kTileSize / 32, kMostChangedBeside = kTileSize * kTileSize / 400;
 
 std::size_t CountTiles(std::uint32_t pixels) {

@@ -9,7 +9,9 @@
 namespace TIFF {
 namespace {
 
-constexpr std::uint32_t kMarginSize = 16; // pixels of a layer that go on behind the edges of a picture
+// Pixels of a layer that go on behind the edges of a picture. With fewer, the step to the plain filling there
+// ripples out from under it; more only cost bytes.
+constexpr std::uint32_t kMarginSize = 16;
 
 } // namespace
 

@@ -10,9 +10,15 @@
 namespace TIFF {
 namespace {
 
+// The share of a page that pictures may cover before it is left in one piece. With a higher one, layers are
+// paid for that hardly show; with a lower one, text beside large pictures loses its sharp mask.
 constexpr double kMostOfPage = 0.85;
-constexpr std::int32_t kBorder = 4;          // pixels around a picture whose mean is taken
-constexpr std::size_t kThickStroke = 8;      // pixels
+// Pixels around a picture whose colours go on behind it. Fewer carry grain there; more reach into the text
+// beside it.
+constexpr std::int32_t kBorder = 4;
+// Pixels across the thickest stroke that is kept from going on behind a picture. With fewer, cut letters
+// leave dark streaks in the layers; more lighten tinted fields, too.
+constexpr std::size_t kThickStroke = 8;
 using CColor = std::array<unsigned char, 3>; // gray pages use the first
 
 // How far the colours around a picture reach in from each side.

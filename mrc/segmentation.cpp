@@ -14,14 +14,21 @@ namespace {
 
 using SGeometry = CResampleFilter::SGeometry;
 
-constexpr std::uint32_t kReach = 4; // pixels, hardly more than a stroke
+// Pixels over which the colour in the core of a stroke spreads to its edges. With fewer, letters get pale
+// rims; more carry one ink into the next.
+constexpr std::uint32_t kReach = 4;
 
-// Pixels and cells as far as paper lies from its like, for between small letters none is as light. Squares of
-// more cells couldn't be added up.
+// Pixels over which the colour of bare paper spreads to that between small letters, which blur darkens. With
+// fewer, a shadow lies behind text; more carry paper into tinted fields. Whatever a layer's resolution, it
+// spreads over at least and at most so many cells; larger squares couldn't be added up.
 constexpr std::uint32_t kPaperReach = 8, kLeastPaperCells = 2, kMostPaperCells = 5;
 
-constexpr std::size_t kFieldSize = 8; // cells each way, as much as a short word
-constexpr double kMostPaling = 0.1;   // of the contrast, lest thin letters fade
+// Cells each way, as much as a short word, over which the weight of strokes is balanced. In smaller fields
+// the ink wavers from letter to letter; larger ones treat bold and thin print alike.
+constexpr std::size_t kFieldSize = 8;
+// The share of its contrast by which ink may become paler for that. With more, thin letters fade; with less,
+// text looks bolder than on the page.
+constexpr double kMostPaling = 0.1;
 
 // For a mask with one threshold for the whole page. Blur makes thin strokes paler than the darkest ink, so it
 // lies a fifth above the middle: lower, they break; higher, shaded paper counts as ink.
@@ -529,6 +536,8 @@ private:
 // Noise makes ink waver from cell to cell, which nobody sees but costs a lot to code. Each cell comes nearer
 // to those around it, other inks aside.
 void EvenOut(COCRImage& layer) {
+    // Levels by which cells of one ink differ at most. A higher one mixes different inks; a lower one leaves
+    // noise, which costs bytes.
     constexpr std::int16_t sameInk = 40;
     if (layer.width < 3) return;
     const std::size_t samples = layer.bitsPerPixel / 8, size = layer.GetRowSize();

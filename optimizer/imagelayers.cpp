@@ -27,27 +27,47 @@
 namespace PDF {
 namespace {
 
-constexpr std::int32_t kLargestStamp = 64;                     // pixels each way
-constexpr std::uint32_t kLeastSearched = 128;                  // lower ones hide photographs from the search
-constexpr double kLeastResolution = 90;                        // shades tell lower letters, not a mask
-constexpr std::uint64_t kLargestPage = std::uint64_t{1} << 28; // pixels, all of which are kept in memory
-constexpr double kFineResolution = 200;                        // with which masks keep the shape of letters
-constexpr double kSharpResolution = 250;                       // and of the smallest ones
+// Pixels each way of an image that is never split. Three images in place of so small a one cost more than
+// they save; a higher limit leaves small scans as they are.
+constexpr std::int32_t kLargestStamp = 64;
+// Pixels each way that an image needs for photographs to be found in it. With a lower limit they go unnoticed
+// and are ruined in layers; with a higher one, narrow scans of text stay whole.
+constexpr std::uint32_t kLeastSearched = 128;
+// Pixels an inch from which a page is split. Below that, letters are told apart by their shades of gray,
+// which a mask lacks; a higher limit leaves pages whole that layers would make much smaller.
+constexpr double kLeastResolution = 90;
+// Pixels of the largest page that is split. All are kept in memory, with three bytes each.
+constexpr std::uint64_t kLargestPage = std::uint64_t{1} << 28;
+// Pixels an inch from which a mask keeps the shape of letters. Coarser pages are doubled first. A lower limit
+// makes letters ragged; a higher one spends bytes and time on masks of four times the pixels.
+constexpr double kFineResolution = 200;
+// Pixels an inch from which a mask suits even the smallest print. Below that, layers must save more to be
+// chosen. A higher limit leaves more pages whole and large; a lower one costs small letters.
+constexpr double kSharpResolution = 250;
 
-constexpr std::int64_t kLargeImage = std::int64_t{1} << 19; // pixels, whose layers take megabytes
+// Pixels from which the size of a page in one piece is estimated from strips. On smaller pages these say too
+// little; a higher limit codes more pages twice.
+constexpr std::int64_t kLargeImage = std::int64_t{1} << 19;
 
-// Between the two resolutions of a page. Scanners round its size to whole points.
+// The share by which the two resolutions of a page may differ. Scanners round its size to whole points, so a
+// lower one turns real scans away; with a higher one, stretched images get layers that are too coarse one
+// way.
 constexpr double kLargestDistortion = 0.005;
 
-// At lower ones JPEG, where it stands in for JPEG 2000, tints the paper.
+// The least quality of JPEG where it stands in for JPEG 2000. A lower one tints the paper; a higher one only
+// costs bytes.
 constexpr std::int32_t kLeastSubstituteQuality = 50;
 
-// Of layers with more than paper and text in one colour.
+// The quality of layers whose background came out blotchy, as tinted fields do. A lower one leaves blotches;
+// a higher one pays for grain.
 constexpr std::int32_t kTintQuality = 80;
-// Of thin strokes in several colours.
+// The quality of a foreground whose inks came out in wrong hues. A lower one mixes the colours of thin
+// strokes; a higher one only costs bytes.
 constexpr std::int32_t kInkQuality = 30;
 constexpr std::uint64_t kNoLimit = std::numeric_limits<std::uint64_t>::max();
-constexpr std::uint64_t kObjectSize = 200; // what an image costs besides its data
+// Bytes that an image takes in the file besides its data. Without them, many small pictures would seem
+// cheaper than they are.
+constexpr std::uint64_t kObjectSize = 200;
 
 std::nullopt_t Fail(const char* message) {
     BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", message);
@@ -170,12 +190,14 @@ std::optional<CImageLayers> AddPictures(CImageLayers layers, const TIFF::COCRIma
     return layers;
 }
 
-// Readers must decode all of an image in JPEG 2000 at once, which takes them seconds and gigabytes for larger
-// ones.
-constexpr std::uint64_t kLargestInOnePiece = 20'000'000; // pixels
+// Pixels of the largest page that becomes one image in JPEG 2000. Readers must decode all of it at once,
+// which takes them seconds and gigabytes for larger ones; a lower limit leaves more pages to JPEG, which
+// takes more bytes.
+constexpr std::uint64_t kLargestInOnePiece = 20'000'000;
 
-// Smaller images are no pages but pictures in a document, whose quality the options tell.
-constexpr double kLeastPage = 10; // square inches
+// Square inches from which an image counts as a page. Smaller ones are pictures in a document, and get all of
+// the quality that the options name. A lower limit coarsens these; a higher one makes receipts larger.
+constexpr double kLeastPage = 10;
 
 // A page in one piece, for which JPEG 2000 needs less of the quality than JPEG: it leaves no dirt around
 // letters.
@@ -225,10 +247,13 @@ public:
     }
 
 private:
+    // Rows of the strips from which a size is estimated, and from one to the next. Thinner strips are mostly
+    // seams; fewer miss what is on the page, and more take longer.
     static constexpr std::uint32_t kStripHeight = 64, kStripDistance = 4 * kStripHeight;
 
-    // The share of a page that pictures may cover to bring its strokes back. They take some four times the
-    // bytes of what they hide: above this a better quality for all is cheaper, below it the pictures are.
+    // The share of a page that pictures may cover to bring its strokes back. They take several times the
+    // bytes of what they hide: with a higher share they cost more than a better quality for the whole page,
+    // with a lower one a few faint words make all of it larger.
     static constexpr double kMostCovered = 0.2;
 
     // As any image that isn't split: the smaller of both codings.
@@ -257,7 +282,8 @@ private:
         return strips;
     }
 
-    // Who asks for more than the usual quality gets more of it, up to all.
+    // A share of the quality in the options. Lower shares smear the texture of photographs and lose strokes;
+    // higher ones pay for grain. Who asks for more than the usual quality gets more of it, up to all.
     [[nodiscard]] std::int32_t GetQuality(Content content) const {
         constexpr double usual = 75, all = 100;
         const double share = content == Content::Photographs          ? 2 / 3.0
@@ -274,13 +300,16 @@ private:
     bool m_isPossible;
 };
 
-// Images that stay as they are lose nothing, unlike those that become coarser than the options say.
+// Images that stay as they are lose nothing, unlike those that become coarser than the options say: these
+// have to save a quarter. For less, pages would get worse with each save; asking more leaves many as large as
+// they were.
 bool IsWorthwhile(std::uint64_t size, std::uint64_t limit) {
     return size < limit / 4 * 3;
 }
 
 // As the options want it, unless JPEG would spend most of its bytes on grain. Readers hardly show single
-// pixels of so many.
+// pixels of so many. It is grain where JPEG 2000 takes less than a quarter: a larger share smooths texture
+// away, a smaller one keeps noise.
 std::optional<CImageLayers> CodePhotograph(TIFF::COCRImage& page, const CPieceCoder& pieceCoder,
                                            CLayerCoder& coder, const COptions& options) {
     std::optional<CImageLayers> picture = CodePicture(page, coder, options);
@@ -296,6 +325,8 @@ struct CRun {
 
     // Whether so many make a blotch.
     bool Add(int change) {
+        // Levels by which a sample may change unnoticed, and samples in a row that make a blotch. Higher ones
+        // leave blotches; lower ones take lost grain for them, and cost bytes.
         constexpr int tolerance = 5, leastLength = 8;
         const int sign = change > tolerance ? 1 : change < -tolerance ? -1 : 0;
         length = length * sign > 0 ? length + sign : sign;
@@ -305,7 +336,9 @@ struct CRun {
 
 // Whether coding has left hardly any blotches on a layer.
 bool IsEven(const TIFF::COCRImage& colors, const TIFF::COCRImage& seen) {
-    constexpr std::size_t share = 200; // of the samples
+    // One sample in so many may lie in a blotch. A higher number codes plain paper twice and finer than it
+    // needs; a lower one leaves tables blotchy.
+    constexpr std::size_t share = 200;
     const std::size_t size = colors.GetRowSize(), samples = colors.bitsPerPixel / 8;
     if (seen.pixels.size() != colors.pixels.size()) return false;
     std::size_t blotches = 0;
@@ -323,8 +356,12 @@ bool IsEven(const TIFF::COCRImage& colors, const TIFF::COCRImage& seen) {
 
 // Whether coding has changed hardly any hue. The brightness of ink matters less.
 bool HasTrueHues(const TIFF::COCRImage& colors, const TIFF::COCRImage& seen) {
+    // Levels by which the channels of a pixel may drift apart. A higher one lets blue ink turn gray; a lower
+    // one spends bytes on hues that nobody tells apart.
     constexpr int tolerance = 24;
-    constexpr std::size_t share = 100; // of the pixels
+    // One pixel in so many may drift further. A lower number overlooks a signature in another ink; a higher
+    // one codes most foregrounds twice.
+    constexpr std::size_t share = 100;
     if (colors.bitsPerPixel != 24 || seen.pixels.size() != colors.pixels.size()) return true;
     std::size_t wrong = 0;
     for (std::size_t i = 0; i < colors.pixels.size(); i += 3) {
@@ -395,13 +432,17 @@ std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::COCRIm
     return AddPictures(std::move(layers), page, pictures, scale, coder, options);
 }
 
-// The layers, or the page in one piece where that takes hardly more, for it looks better. Layers that cost
-// letters or colours must be worth it: they take less than half. Nothing when the page had better stay as it
-// is, where it takes as many bytes as the limit says.
+// The layers, or the page in one piece where that takes at most a third more, for it looks better. Layers
+// that cost letters or colours must be worth it: they take less than half. Wider margins make files larger,
+// narrower ones give up looks for a few bytes. Nothing when the page had better stay as it is, where it takes
+// as many bytes as the limit says.
 std::optional<CImageLayers> ChooseSmaller(CImageLayers layers, CPieceCoder::Content content, bool isSpoilt,
                                           std::uint64_t limit, const TIFF::COCRImage& page,
                                           const CPieceCoder& pieceCoder) {
-    constexpr std::uint64_t pixels = 80; // for each byte of layers that surely are the better choice
+    // Layers with so many pixels for each byte are taken without trying the page in one piece, which hardly
+    // ever comes near that. A lower number passes over pages that would be better whole; a higher one costs
+    // time.
+    constexpr std::uint64_t pixels = 80;
     const std::uint64_t size = layers.GetSize();
     if (size * pixels < std::uint64_t{page.width} * page.height) return layers;
     const std::uint64_t most = isSpoilt && pieceCoder.HasJPEG2000() ? size * 2 : size * 4 / 3;

@@ -22,7 +22,7 @@ struct CLayer {
 // pictures.
 struct CImageLayers {
     CLayer foreground;
-    // Without them, the foreground is the whole image: there is hardly more on it than photographs.
+    // Without them, the foreground is the whole image.
     std::optional<CLayer> mask;
     std::optional<CLayer> background;
     struct CPicture {
@@ -39,6 +39,8 @@ struct CImageLayers {
 // stamp. Resolutions are those on the page.
 [[nodiscard]] bool IsSplittable(CImage& image, double resolutionX, double resolutionY);
 
+// No stroke is lost that the image keeps at the quality that the options name.
+//
 // Nothing for an image that can't be read. One that is better left in one piece comes so, unless that saves
 // too little of the limit to be worth a loss. Of the codings, `allowed` says what the output can hold: the
 // options choose among that.

@@ -167,6 +167,8 @@ bool IsTwoToneBlock(const CBlockValues& sorted, int split, int most) {
         if (tone.GetCount() == 1) return false;
         tone.Remove(takesUpper ? *upperEnd++ : *lowerEnd--);
         const double after = (lower.GetWeighted() + upper.GetWeighted()) / (kBlockPixels - removed);
+        // With nothing removed the variance would have to fall to four fifths, and the more is removed the
+        // lower. A higher share takes photographs for text, a lower one blurred text for photographs.
         if (before * 0.8 * (most - removed) / most > after) return true;
     }
     return false;

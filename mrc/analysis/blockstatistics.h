@@ -11,7 +11,9 @@
 
 namespace TIFF {
 
-inline constexpr int kBlockSize = 8; // pixels on each side
+// Pixels on each side: about two strokes of print, and as many as a byte of a mask has, on which the code
+// relies.
+inline constexpr int kBlockSize = 8;
 inline constexpr int kBlockPixels = kBlockSize * kBlockSize;
 
 using CBlockValues = std::array<std::uint8_t, kBlockPixels>;

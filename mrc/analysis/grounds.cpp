@@ -9,13 +9,27 @@
 namespace TIFF {
 namespace {
 
-constexpr int kSameTone = 8;             // what neighbours on one ground differ by, at most
-constexpr int kLeastContrast = 24;       // between text and its ground
-constexpr int kStrongContrast = 100;     // between grounds: the coarse background would blur such an edge
-constexpr int kLeastText = 4;            // neighbours of a ground that show text on it
-constexpr std::size_t kLeastField = 200; // blocks of a tinted field that may be empty
-constexpr int kHighestText = 10;         // blocks
-constexpr int kTextPasses = 16;          // blocks of dense text from one gap to the next
+// Levels by which neighbouring blocks of one ground differ at most. With fewer, grain and shading break a
+// ground into pieces; with more, a pale field and the paper become one.
+constexpr int kSameTone = 8;
+// Levels between text and its ground. With fewer, grain counts as text; with more, dark text on a dark bar is
+// lost in it.
+constexpr int kLeastContrast = 24;
+// Levels between two grounds from which an empty one stays in the mask, for the coarse background would blur
+// its edge. A higher one blurs black bars; a lower one gives tinted fields ragged edges.
+constexpr int kStrongContrast = 100;
+// Blocks of text that must border on a plain area to make it a ground. With fewer, the insides of thick
+// letters become grounds; with more, a field with a short word is missed.
+constexpr int kLeastText = 4;
+// Blocks from which a tinted field is a ground even without text. With fewer, large gray letters are blurred
+// in the background; with more, empty cells of tables get into the mask.
+constexpr std::size_t kLeastField = 200;
+// Blocks up and down within which a ground must show again behind letters. With fewer, headings count as
+// edges of fields; with more, the stripes of a table count as letters.
+constexpr int kHighestText = 10;
+// Blocks over which a ground is handed on through dense text. With fewer, the middle of a long word gets the
+// wrong threshold; more take longer.
+constexpr int kTextPasses = 16;
 
 // Finds the plain blocks that are the ground of something dark, not those inside thick letters or around
 // white text, which belong to the dark side themselves. Blocks of like tones that hang together are one

@@ -14,10 +14,20 @@
 namespace TIFF {
 namespace {
 
-constexpr int kTileBlocks = 6;     // on each side
-constexpr int kLeastTiles = 2;     // on each side of a photograph
-constexpr int kLeastContrast = 50; // between ink and paper
-constexpr int kMostDistance = 12;  // pixels between two dots
+// Blocks on each side of the tiles that are searched for dots. Smaller ones hold too few to show a lattice;
+// larger ones miss small photographs.
+constexpr int kTileBlocks = 6;
+// Tiles on each side of a photograph. With fewer, regular patterns in text count as one; more miss small
+// portraits.
+constexpr int kLeastTiles = 2;
+// Levels between ink and paper in a block with dots. A lower one searches grainy paper, which takes long; a
+// higher one misses dots that the scanner has blurred.
+constexpr int kLeastContrast = 50;
+// Pixels between two dots, at most. Fewer miss coarse screens; more take longer, and find lattices in rows of
+// letters.
+constexpr int kMostDistance = 12;
+// And at least. Closer dots have no pixel between them that could be compared; a higher limit misses fine
+// screens.
 constexpr int kLeastDistance = 4;
 constexpr int kTileSize = kTileBlocks * kBlockSize;
 constexpr int kMiddleSize = kTileSize - 2 * kMostDistance;
@@ -51,7 +61,8 @@ private:
 };
 
 // The dots form a lattice of squares, at any angle: the tile looks the same a step further in two directions
-// at right angles, but not half way, nor in the middle of a square.
+// at right angles, but not half way, nor in the middle of a square. It has to differ twice as much there:
+// less finds dots in text, more misses those of a noisy scan.
 bool HasDots(const CDifferences& differences) {
     for (int y = 0; y <= kMostDistance; ++y)
         for (int x = 1; x <= kMostDistance; ++x) {

@@ -11,12 +11,13 @@
 namespace TIFF {
 namespace {
 
-// Blocks that vary less than this, or hardly more than the paper does by itself, hold one tone and tell
-// nothing about a threshold. On clean pages the limit is low, for the sake of text that is hardly darker than
-// the paper.
 constexpr int kVarianceUnit = kBlockPixels * kBlockPixels; // keeps variances whole
-constexpr int kMostNeededVariance = 200 * kVarianceUnit, kLeastNeededVariance = 40 * kVarianceUnit;
+// How many times the paper's own variance a block needs to count as two tones, and so to have a threshold.
+// With a lower factor grain gets into the mask; with a higher one faint text counts as paper.
 constexpr int kNoiseFactor = 5;
+// The bounds of that variance. A higher upper one loses text on pages with hardly any bare paper; a smaller
+// lower one lets the ripples of JPEG into the masks of clean pages.
+constexpr int kMostNeededVariance = 200 * kVarianceUnit, kLeastNeededVariance = 40 * kVarianceUnit;
 
 struct CVariance {
     int sum = 0, squares = 0;

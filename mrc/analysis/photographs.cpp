@@ -12,15 +12,31 @@
 namespace TIFF {
 namespace {
 
-constexpr int kCellSize = 4; // pixels on each side; the ground between letters has room for some
+// Pixels on each side of a cell. In larger ones the ground between letters has no room, so that drawings seem
+// to have no plain parts; smaller ones tell nothing about their variance.
+constexpr int kCellSize = 4;
 constexpr int kCellPixels = kCellSize * kCellSize;
-constexpr int kTileSize = 8;          // cells on each side
-constexpr int kRunLength = 4;         // steps from one cell to the next
-constexpr int kLongRunLength = 16;    // shows the gentle tones of large photographs
-constexpr int kLeastDrift = 5;        // from one end of a run to the other, on clean pages
-constexpr double kLeastDeviation = 3; // of tones that don't just vary with the light
-constexpr int kMargin = 4;            // cells
-constexpr int kLeastTiles = 3;        // on each side of a photograph within a drawing
+// Cells on each side of the tiles by which photographs are found within a drawing. Smaller ones have too few
+// runs to judge by; larger ones take in much of the drawing.
+constexpr int kTileSize = 8;
+// Steps from cell to cell over which tones are seen to drift. Over fewer they hardly do; more find no room
+// between the edges of a photograph.
+constexpr int kRunLength = 4;
+// The same for the gentle tones of large photographs. With fewer, skies count as plain fields; with more,
+// uneven light counts as drift.
+constexpr int kLongRunLength = 16;
+// Levels from one end of a run to the other that are a drift, on clean pages. With fewer, noise makes
+// photographs of drawings; with more, gentle photographs count as drawings.
+constexpr int kLeastDrift = 5;
+// The standard deviation of the tones of a photograph that has no edges. A lower one takes a field in uneven
+// light for one; a higher one misses haze and sky.
+constexpr double kLeastDeviation = 3;
+// Cells along the sides of a region that are left out of that. With fewer, the region's own edges count; more
+// leave too little of a small one.
+constexpr int kMargin = 4;
+// Tiles on each side of a photograph within a drawing. With fewer, crowded labels count as one; more leave
+// small ones to the layers.
+constexpr int kLeastTiles = 3;
 
 // What the cells of an area are like.
 struct CTones {
@@ -75,6 +91,8 @@ public:
     }
     [[nodiscard]] std::size_t GetCount() const { return m_variances.size(); }
     [[nodiscard]] std::size_t CountEdges() const {
+        // Of a cell that an edge runs through. A lower one counts texture, and photographs are coded as
+        // coarsely as drawings; a higher one misses pale lines, and drawings cost more.
         constexpr int leastVariance = 200;
         return static_cast<std::size_t>(
             std::ranges::count_if(m_variances, [](int variance) { return variance >= leastVariance; }));
@@ -96,7 +114,9 @@ public:
     }
 
 private:
-    static constexpr int kPlain = 20; // variance that clean cells may have
+    // The variance that plain cells of a clean page may have; noise raises it up to five times. With a lower
+    // one, no field of a drawing is plain; with a higher one, texture is.
+    static constexpr int kPlain = 20;
 
     void Measure(const COCRImage& page, int left, int top, int row) {
         const std::size_t size = static_cast<std::size_t>(m_width) * kCellSize;
@@ -162,6 +182,8 @@ public:
                 GetTones(x / kTileSize, y / kTileSize) += cells.GetTones(x, y);
         for (std::size_t i = 0; i < m_tones.size(); ++i) {
             const CTones& tones = m_tones[i];
+            // More than a tenth of the runs drift, or hardly a cell is plain. Asking less finds photographs
+            // in shaded drawings; asking more breaks real ones into pieces.
             m_isPhotograph.GetBytes()[i] = tones.drifting * 10 > tones.runs || tones.plain * 16 < tones.cells;
             m_all += tones;
         }
@@ -200,6 +222,10 @@ private:
 // In a drawing there are plain fields and edges between them. Hardly anything drifts, or nothing does outside
 // of the photographs that it holds. Where little is plain, small letters stand so close to other things that
 // layers would harm them: that counts as a photograph, too.
+//
+// So a drawing has five plain cells in eight, and one long run in 40 may drift outside its photographs; of
+// the short ones, one in 50 of all, or one in 400 outside. Laxer shares send photographs into layers, where
+// they fall apart; stricter ones make pictures of tables and maps, which cost more and are less sharp.
 std::vector<CRegion> SelectPhotographs(const COCRImage& page, const CRegion& region) {
     const CCells cells(page, region);
     CTiles tiles(cells);
@@ -233,7 +259,8 @@ std::vector<CRegion> SelectPhotographs(const COCRImage& page, std::span<const CR
 }
 
 // Lines, letters and dots of ink fill a third of the cells of drawings, and most where dots are printed, but
-// hardly a tenth of photographs.
+// hardly a tenth of photographs. The limit is two in seven: above that drawings get more quality than they
+// need, below it busy photographs get too little.
 bool AreContinuousTones(const COCRImage& page, std::span<const CRegion> pictures) {
     std::size_t count = 0, edges = 0;
     for (const CRegion& picture : pictures) {

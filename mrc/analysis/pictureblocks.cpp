@@ -13,6 +13,9 @@ namespace TIFF {
 namespace {
 
 constexpr std::size_t kChannels = 3;
+// Levels by which a block's middle tones may differ from the paper's colour, for it to be passed over as
+// paper. With fewer, shaded paper is examined, which takes long; more overlook the light parts of
+// photographs.
 constexpr int kPaperTolerance = 22;
 
 using CColor = std::array<int, kChannels>;
@@ -129,6 +132,8 @@ CColor CompareWithMedian(const COCRImage& page, const CColor& color) {
 
 // Some of the rows tell nearly all. Comparing is several times faster than counting samples by their value.
 CColor ComputeMedianColor(const COCRImage& page) {
+    // One row in so many makes the first guess, which is corrected by up to so many levels before all are
+    // counted. Both change only the time that it takes.
     constexpr std::size_t fewRows = 16;
     constexpr int mostSteps = 3;
     CColor median = ComputeMedianColor(page, fewRows);
@@ -287,15 +292,29 @@ struct CCandidates {
     }
 };
 
+// A block of a photograph has many tones, and not just two with an edge between them.
 bool IsPicture(const CBlockValues& sorted, const COtsuSplit& split, double otherVariance) {
-    const auto& [index, variance] = split;
-    if (otherVariance > 6 && variance > 15 && variance < 600 && !IsTwoToneBlock(sorted, index, 17))
-        return true;
-    return variance > 37 && variance < 400 && !IsTwoToneBlock(sorted, index, 21);
+    // The variance of colours beside their main direction, from which a block is more than one ink on paper.
+    // A lower one takes the colour noise of scanners for that; a higher one misses muted photographs.
+    constexpr double leastColorVariance = 6;
+    // The variance within the darker and the lighter class of pixels. Below the least there is only grain,
+    // above the most there are sharp edges of print: wider bounds make pictures of text, narrower ones leave
+    // holes in photographs. So do fewer and more pixels that may lie between the two tones of text.
+    struct CLimits {
+        double least, most;
+        int between;
+    };
+    constexpr CLimits colored{15, 600, 17}, any{37, 400, 21};
+    const auto isWithin = [&](const CLimits& limits) {
+        return split.variance > limits.least && split.variance < limits.most &&
+               !IsTwoToneBlock(sorted, split.index, limits.between);
+    };
+    return (otherVariance > leastColorVariance && isWithin(colored)) || isWithin(any);
 }
 
 // All but a margin, in which whatever reaches out of the region is found as if it weren't known.
 void MarkInside(CByteImage& map, const CRegion& region) {
+    // Blocks. With fewer, what hangs on a known photograph is cut off from it; more take longer.
     constexpr int margin = 8;
     const int left = region.left / kBlockSize + margin, right = region.right / kBlockSize - margin;
     if (left >= right) return;

@@ -10,9 +10,15 @@
 namespace TIFF {
 namespace {
 
-constexpr int kLeastBlocks = 8; // on each side of a picture
+// Blocks on each side of a picture. With fewer, smudges and bold words become pictures; more leave small ones
+// to the layers. RefineEdges needs room for its search on both sides.
+constexpr int kLeastBlocks = 8;
+// Blocks around each that have a say in whether it belongs to a picture. With fewer, pictures fall into
+// pieces; more join them to the text beside them.
 constexpr int kSmoothingRadius = 3;
-constexpr int kSmoothingThreshold = 95; // of 255
+// How much of their weight, of 255, has to be for it. A lower one lets pictures grow over text; a higher one
+// loses those with plain parts.
+constexpr int kSmoothingThreshold = 95;
 
 COCRImage MakeColored(const COCRImage& gray) {
     COCRImage colored(gray.width, gray.height, 24);

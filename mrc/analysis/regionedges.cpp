@@ -11,7 +11,11 @@
 namespace TIFF {
 namespace {
 
-constexpr int kReach = 22; // pixels on each side of an edge between blocks
+// Pixels on each side of an edge between blocks within which the true edge is looked for. Fewer miss it; more
+// find the text beside a picture, or edges within it.
+constexpr int kReach = 22;
+// The brightness from which even lines of pixels are paper. A lower one cuts light skies off pictures; a
+// higher one leaves margins of paper on them.
 constexpr int kWhite = 231;
 
 // The brightness of lines of pixels, from outside the region inwards.
@@ -59,10 +63,17 @@ int FindEndOfPaper(std::span<const int> profile) {
     return end;
 }
 
+// Levels by which the brightness has to step at an edge. With fewer, grain makes edges; with more, pale
+// pictures keep a margin.
+constexpr int kLeastStep = 13;
+// The same where a picture seems to reach the border of the page. With fewer, edges within it cut it short;
+// with more, it keeps a narrow margin.
+constexpr int kLeastStepAtBorder = 30;
+
 // How many lines to leave out. A region at the border of the page stays there unless a step is really strong.
 int LocateEdge(std::span<const int> profile, bool isAtBorder) {
     const int start = FindEndOfPaper(profile);
-    int position = start + 2, strongest = 13;
+    int position = start + 2, strongest = kLeastStep;
     for (int i = start + 1; i + 2 < static_cast<int>(profile.size()); ++i) {
         const int* const p = &profile[static_cast<std::size_t>(i)];
         const int step = (std::abs(p[-1] + p[0] - p[1] - p[2]) + 1) / 2;
@@ -71,7 +82,7 @@ int LocateEdge(std::span<const int> profile, bool isAtBorder) {
             position = i + 1;
         }
     }
-    return isAtBorder && strongest < 30 ? 0 : position;
+    return isAtBorder && strongest < kLeastStepAtBorder ? 0 : position;
 }
 
 } // namespace

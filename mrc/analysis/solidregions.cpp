@@ -11,11 +11,21 @@
 namespace TIFF {
 namespace {
 
-constexpr int kLeastBlocks = 12;      // on each side of a photograph
-constexpr int kLeastContrast = 18;    // between paper and what isn't
-constexpr double kDarkestPaper = .7;  // of the lightest, where a page is shaded
-constexpr int kLeastStep = 10;        // where a photograph ends, from one block to the next
-constexpr double kLeastDeviation = 4; // of the brightness of blocks; plain areas have less
+// Blocks on each side of a photograph. With fewer, bold headings and logos count as one; more leave small
+// photographs to the layers.
+constexpr int kLeastBlocks = 12;
+// Levels by which the lightest pixel of a block is darker than paper, if none shows there. With fewer,
+// shading counts as a photograph; more cut off its light parts.
+constexpr int kLeastContrast = 18;
+// The darkest that shaded paper gets, as a share of the lightest. A lower one takes a photograph across the
+// whole page for paper; a higher one takes a fold's shadow for a photograph.
+constexpr double kDarkestPaper = .7;
+// Levels from one block to the next where a photograph ends. With fewer, shadows count as photographs; with
+// more, pale photographs count as shadows.
+constexpr int kLeastStep = 10;
+// The standard deviation of the brightness of the blocks of a photograph. A lower one makes pictures of plain
+// tinted fields; a higher one misses calm photographs.
+constexpr double kLeastDeviation = 4;
 
 // A tenth of the values are lighter.
 int FindPaper(const std::vector<std::uint8_t>& values) {

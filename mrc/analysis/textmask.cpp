@@ -13,9 +13,15 @@
 namespace TIFF {
 namespace {
 
+// Blocks over which thresholds spread from text into plain paper, beyond which the page's own holds. With
+// fewer, shaded paper beside text turns dark; more carry the threshold of faint print into grain.
 constexpr int kFillPasses = 5;
+// Blocks around each over which thresholds are evened out. With fewer, strokes change their width from block
+// to block; more lag behind shadows and tinted fields.
 constexpr int kSmoothingRadius = 4;
-constexpr int kBlur = 3; // pixels
+// Pixels over which a scanner blurs black ink. With fewer, the rims of black letters count as faint text and
+// make them bold; with more, faint strokes beside them count as rims and are left out of the mask.
+constexpr int kBlur = 3;
 
 // Lets thresholds grow by a block in each direction into those that have none.
 void GrowThresholds(CByteImage& map) {
@@ -87,7 +93,8 @@ void RaiseForFaintText(CPageBlocks& blocks, const CByteImage& measured, const CO
                     darkest = std::min<int>(darkest, blocks.darkest.At(nextX, nextY));
                     lightest = std::max<int>(lightest, blocks.lightest.At(nextX, nextY));
                 }
-            // Edges of black letters are faint, too.
+            // A block that is paler than its neighbours by a quarter of their contrast may have faint text,
+            // or just the edge of a black letter: the pixels near it tell.
             if (blocks.darkest.At(x, y) - darkest > (lightest - darkest) / 4)
                 darkest = FindDarkestNear(page, x, y);
             std::uint8_t& threshold = blocks.thresholds.At(x, y);

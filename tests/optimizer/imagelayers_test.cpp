@@ -305,7 +305,7 @@ TEST(ImageLayers, PaleStrokesStayOnEveryRoute) {
         {"faint on grainy paper", 300, 22, 32, 2, true, true},
         {"where pictures aren't wanted", 300, 50, 16, 2, false, false},
         {"a few on a page that stays whole", 150, 17, 32, 1, true, false},
-        {"all over such a page", 150, 17, 32, 16, true, false, 66},
+        {"all over such a page", 150, 17, 32, 16, true, false, 63},
         {"where only the full quality keeps them", 150, 17, 32, 16, true, false, 40},
     };
     const std::vector<unsigned char> noise = MakeNoise(std::uint64_t{side} * side);
