@@ -9,6 +9,7 @@
 #include "mrc/layers.h"
 #include "mrc/pictures.h"
 #include "mrc/strokes.h"
+#include "optimizer/datasize.h"
 #include "optimizer/tiffdocument.h"
 #include "pdf/core/imageinfo.h"
 #include "pdf/core/indirect.h"
@@ -319,6 +320,22 @@ std::optional<CImageLayers> CodePhotograph(TIFF::COCRImage& page, const CPieceCo
                                                                         : std::move(picture);
 }
 
+// Whether an image is what an earlier save has made of a picture: less than a page, and as large as it would
+// be coded now. It may stand where layers did harm, and would lose a little to them with each save.
+bool IsCodedPicture(const CImage& image, TIFF::COCRImage& pixels, CLayerCoder& coder,
+                    const COptions& options) {
+    // One byte in so many may come or go when it is coded again. A higher number fails to know our own
+    // pictures; a lower one leaves more of those of other programs as they are.
+    constexpr std::int64_t share = 32;
+    const Compression compression = image.GetCompression();
+    if (!IsLossy(compression) || compression != options.mrcPictCompression ||
+        coder.GetArea(pixels) >= kLeastPage)
+        return false;
+    const std::optional<CImageLayers> again = CodePicture(pixels, coder, options);
+    const std::int64_t size = GetDataSize(image.GetObject());
+    return again && std::abs(again->foreground.data.data->GetLength() - size) * share <= size;
+}
+
 // Samples, side by side or one below the other, that have all become lighter or all darker.
 struct CRun {
     int length = 0; // below 0 for darker ones
@@ -503,6 +520,7 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     const bool isStrip = options.mrcRecognizePictures && std::min(page->width, page->height) < kLeastSearched;
     const bool isCoarse = codings.resolutionX < kLeastResolution;
     if (!isGrayOrRGB || isStrip || isCoarse) return CodePicture(*page, coder, options);
+    if (IsCodedPicture(image, *page, coder, options)) return std::nullopt;
 
     const bool isFine = codings.resolutionX >= kFineResolution ||
                         std::uint64_t{page->width} * page->height > kLargestPage / 4;

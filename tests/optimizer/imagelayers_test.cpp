@@ -202,6 +202,27 @@ TEST(ImageLayers, ImagesThatAreSavedAgainKeepTheirKind) {
     }
 }
 
+// The second image is what a save makes of a place where layers lose something.
+TEST(ImageLayers, PicturesOfAnEarlierSaveAreNotSplit) {
+    for (const int quality : {90, 75}) {
+        const std::string scan = MakeImage("/ColorSpace/DeviceGray", MakeScan(1));
+        CSaved first({kPage}, {SpellStream("", kContent), scan}, [&](COptions& options) {
+            options.continuousCompressions = 1 << eComprJPEG;
+            options.imageQuality = quality;
+        });
+        CColorSpaceCache& spaces = first.GetDocument().GetColorSpaces();
+        const CImage picture(first.GetPage(1)["Resources"]["XObject"]["X"], spaces);
+        COptions options;
+        options.SetProfile(4);
+        const CImageCodings codings{.allowed = ~0u,
+                                    .jpegOuterCompression = options.jpegOuterCompression,
+                                    .resolutionX = 300,
+                                    .resolutionY = 300};
+        EXPECT_EQ(SplitIntoLayers(picture, spaces, options, codings, scan.size()).has_value(),
+                  quality != options.imageQuality);
+    }
+}
+
 // Slanted strokes and the gaps between them, which are little more than a pixel wide.
 TEST(ImageLayers, SmallLettersKeepTheirShape) {
     constexpr int fine = 4, side = 2 * kSide; // samples of a pixel each way, and pixels of the mask
