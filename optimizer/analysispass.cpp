@@ -76,6 +76,8 @@ CAnalysis CAnalysisPass::Run() {
         (m_purpose.flattened & eStripForms) == 0 || !m_content.results.liveAnnotations.empty();
     if (hasForm || m_content.results.needsItsForm) KeepFormFonts();
     KeepListedResources();
+    // One that pages share has been read only once.
+    for (auto& [number, page] : m_content.results.pages) page.lendsResources |= m_hasBorrowingAppearances;
     for (auto& [number, image] : m_content.results.images)
         image.isDrawnByCopies |= m_content.parts.contains(number);
     if (m_content.results.isIncomplete) KeepAll();
@@ -142,7 +144,9 @@ void CAnalysisPass::AnalyzeForm(const CObjectPtr& form, const CObjectPtr& resour
     context.state.ctm = matrix;
     context.state.ctm.Concat(CMatrix(form["Matrix"]));
     analyzer.Parse(context);
-    m_content.AddForm(form, place, analyzer.GetFindings());
+    const CFindings& findings = analyzer.GetFindings();
+    m_content.AddForm(form, place, findings);
+    m_hasBorrowingAppearances |= findings.lendsResources || (findings.namesResources && !form["Resources"]);
 }
 
 void CAnalysisPass::AnalyzeAnnotations(const CPage& page, int number) {

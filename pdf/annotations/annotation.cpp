@@ -133,8 +133,10 @@ bool CAnnotation::ChargeAppearances() const {
     return Charge(bytes);
 }
 
+// Like any form, an appearance may count on those of its page (ISO 32000-1, 7.8.3).
 CObjectPtr CAnnotation::GetDefaultResources() const {
-    return m_document.GetAcroForm()["DR"];
+    const CObjectPtr resources = m_document.GetAcroForm()["DR"];
+    return resources ? resources : m_page.GetResources();
 }
 
 namespace {

@@ -66,6 +66,31 @@ TEST(ContentPass, KeepsAllResourcesForWhatHasNoneOfItsOwn) {
     }
 }
 
+// The page itself draws nothing.
+TEST(ContentPass, KeepsWhatAppearancesBorrowFromTheirPage) {
+    const struct {
+        std::string appearance;
+        std::uint32_t strip;
+        std::string kept;
+    } cases[] = {
+        {Form("", "/A Do"), 0, "A "},
+        {Form("", "/A Do"), eStripAnnots, "A "},
+        {Form("/Resources<</XObject<</B 6 0 R>>>>", "/B Do"), 0, "A "},
+        {Form("", "0 0 9 9 re f"), 0, ""},
+    };
+    for (const auto& c : cases) {
+        CSaved saved(
+            {"/Resources<</XObject<</A 5 0 R>>>>/Annots[<</Subtype/Stamp/Rect[0 0 9 9]/AP<</N 4 0 R>>>>]"},
+            {c.appearance, Form("", "0 0 9 9 re f"), Form("", "/A Do")}, [&](COptions& options) {
+                Rewrite(options);
+                options.strip = c.strip;
+            });
+        CObjectPtr objects = saved.GetPage(1)["Resources"]["XObject"];
+        if (c.strip != 0) objects = objects["X0"]["Resources"]["XObject"];
+        EXPECT_EQ(ListNames(objects), c.kept) << c.appearance << c.strip;
+    }
+}
+
 TEST(ContentPass, WritesFormsOnceAndLeavesOutWhatDrawsNothing) {
     CSaved saved({"/Resources 5 0 R/Contents 4 0 R"},
                  {SpellStream("", Wordy("/Full Do /Full Do /Empty Do /Self Do /Ring Do")),
