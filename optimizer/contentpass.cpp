@@ -151,6 +151,9 @@ BSE::CByteStreamPtr CContentPass::DrawAppearances(std::span<const CAnnotationPtr
     const auto data = BSE::MakeObject<BSE::CMemoryStream>();
     CContentGenerator generator(data);
     generator.RestoreGraphicsState();
+    // PDF/UA allows no content that is neither part of the structure nor an artifact (ISO 14289-1, 7.1).
+    const bool isTagged = m_input.GetCatalog()["StructTreeRoot"] && (m_options.strip & eStripStructTree) == 0;
+    if (isTagged) generator.BeginMarkedContent("Artifact", {});
     std::map<std::uint32_t, std::string> names; // boxes that are checked share an appearance
     for (const CAnnotationPtr& annotation : annotations) {
         const std::optional<CMatrix> place = annotation->GetAppearanceMatrix();
@@ -171,6 +174,7 @@ BSE::CByteStreamPtr CContentPass::DrawAppearances(std::span<const CAnnotationPtr
         if (!place->IsIdentity()) generator.RestoreGraphicsState();
         if (layer) generator.EndMarkedContent();
     }
+    if (isTagged) generator.EndMarkedContent();
     const bool isComplete = generator.Finish();
     data->Rewind();
     return isComplete && !names.empty() ? data : BSE::CByteStreamPtr();

@@ -147,6 +147,21 @@ TEST(PageAnnotations, StayAliveWhenNothingDrawsThem) {
     EXPECT_FALSE(form["XFA"]);
 }
 
+TEST(PageAnnotations, LeaveNothingUntaggedInATaggedDocument) {
+    for (const auto& [strip, content] : {std::pair(0u, "Q /Artifact BMC /X0 Do EMC "),
+                                         std::pair(std::uint32_t{eStripStructTree}, "Q /X0 Do ")}) {
+        CSaved saved(
+            {"/Annots[<</Subtype/Widget/FT/Sig/V<<>>/Rect[0 0 9 9]/AP<</N 4 0 R>>>>]"},
+            {Form("", "0 0 9 9 re f")},
+            [&](COptions& options) {
+                options.strip = strip;
+                options.flattenSignatureFields = true;
+            },
+            "/StructTreeRoot<</K[]>>");
+        EXPECT_TRUE(saved.GetContent(1).ends_with(content)) << saved.GetContent(1);
+    }
+}
+
 TEST(PageAnnotations, KeepAFormWithoutFieldsWhileTheyNeedIt) {
     const struct {
         std::string annotation;
