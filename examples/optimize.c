@@ -4,6 +4,7 @@
 #include <kalvex.h>
 
 #include <errno.h>
+#include <limits.h>
 #include <math.h>
 #include <signal.h>
 #include <stdio.h>
@@ -308,9 +309,9 @@ static int Fail(const char* path, const char* what) {
 }
 
 /* Errors and warnings tell what a reader will miss in a file that is sound otherwise; notices are for
- * programs. */
+ * programs. Nobody misses a form that draws nothing, and most signatures have one. */
 static int IsWarning(uint32_t code) {
-    return (code & 0x80008000) != 0;
+    return (code & 0x80008000) != 0 && code != PDF_E_EMPTYXOBJ;
 }
 
 static void PrintAdvice(uint32_t code, const char* what, KalvexHandle handle) {
@@ -345,15 +346,17 @@ static Report TakeReport(KalvexHandle handle) {
     return report;
 }
 
-/* The lines behind the first begin with their own codes. */
-static void PrintReport(Report report, const char* what, KalvexHandle handle) {
+/* The lines behind the first begin with their own codes. Of a call that succeeded only the warnings count. */
+static void PrintReport(Report report, int isDone, const char* what, KalvexHandle handle) {
     uint32_t code = report.code;
     char* line = report.text;
     for (;;) {
         const size_t length = strcspn(line, "\n");
-        fprintf(stderr, "optimize: %s: 0x%08X %.*s", what, (unsigned)code, (int)length, line);
-        PrintAdvice(code, what, handle);
-        fputc('\n', stderr);
+        if (!isDone || IsWarning(code)) {
+            fprintf(stderr, "optimize: %s: 0x%08X %.*s", what, (unsigned)code, (int)length, line);
+            PrintAdvice(code, what, handle);
+            fputc('\n', stderr);
+        }
         if (line[length] == '\0') return;
         code = (uint32_t)strtoul(line + length + 1, &line, 16);
         line += strspn(line, " ");
@@ -363,7 +366,7 @@ static void PrintReport(Report report, const char* what, KalvexHandle handle) {
 /* Tells why a call failed, or what it warns of, and hands on its answer. */
 static int Tell(int isDone, const char* what, KalvexHandle handle) {
     const Report report = TakeReport(handle);
-    if (!isDone || IsWarning(report.code)) PrintReport(report, what, handle);
+    PrintReport(report, isDone, what, handle);
     free(report.text);
     return isDone;
 }
@@ -385,13 +388,30 @@ static int IsStandardOutput(const char* path) {
     return stat(path, &named) == 0 && fstat(STDOUT_FILENO, &output) == 0 && AreOneFile(&named, &output);
 }
 
+/* The number in /dev/fd/N, also behind links such as /dev/stderr; -1 for other names. */
+static int FindDescriptor(const char* path) {
+    char name[PATH_MAX];
+    int links;
+    for (links = 0; links < _POSIX_SYMLOOP_MAX; ++links) {
+        char next[sizeof name];
+        int descriptor;
+        char more;
+        ssize_t length;
+        if (sscanf(path, "/dev/fd/%9d%c", &descriptor, &more) == 1) return descriptor;
+        if (sscanf(path, "/proc/self/fd/%9d%c", &descriptor, &more) == 1) return descriptor;
+        length = readlink(path, next, sizeof next - 1);
+        if (length <= 0 || next[0] != '/') break;
+        next[length] = '\0';
+        path = strcpy(name, next);
+    }
+    return -1;
+}
+
 /* A file that the caller has opened for us, a log for instance, must be written where it stands and never
  * be replaced. The library does that for the standard output, so such a file becomes the standard output. */
 static int AdoptDescriptor(const char* path) {
-    int descriptor = strcmp(path, "/dev/stderr") == 0 ? STDERR_FILENO : STDOUT_FILENO;
-    if (StartsWith(path, "/dev/fd/") || StartsWith(path, "/proc/self/fd/"))
-        descriptor = atoi(strrchr(path, '/') + 1);
-    return descriptor == STDOUT_FILENO || dup2(descriptor, STDOUT_FILENO) >= 0;
+    const int descriptor = FindDescriptor(path);
+    return descriptor < 0 || dup2(descriptor, STDOUT_FILENO) >= 0;
 }
 
 /* What has gone into it can't be taken back: the standard output, a pipe, a device. */
@@ -490,7 +510,7 @@ static int SaveSmaller(KalvexHandle handle, FILE* original, const char* in, cons
         if (isDone) fprintf(stderr, "optimize: %s is as small as it gets: %s is a copy of it\n", in, out);
     } else {
         isDone = !document || Deliver(document, out);
-        if (isDone && IsWarning(report.code)) PrintReport(report, out, handle);
+        if (isDone) PrintReport(report, isDone, out, handle);
     }
     free(report.text);
     return isDone;
@@ -503,6 +523,11 @@ static int Optimize(KalvexHandle handle, const char* in, const char* out, const 
     int isDone;
     if (IsSameFile(in, out)) {
         fprintf(stderr, "optimize: %s: is the input itself; give the copy another name\n", out);
+        return 0;
+    }
+    /* The library would drop the slash, and write a file where a folder was meant. */
+    if (*out != '\0' && out[strlen(out) - 1] == '/') {
+        fprintf(stderr, "optimize: %s: is the name of a folder; give the copy that of a file\n", out);
         return 0;
     }
     if (!AdoptDescriptor(out)) return Fail(out, "can't be written");

@@ -1,5 +1,6 @@
 // Documents through the exported functions: opening, saving, and the codes of what goes wrong.
 #include "../loopback.h"
+#include "../spelledfile.h"
 
 #include <gtest/gtest.h>
 #include <kalvex.h>
@@ -292,6 +293,24 @@ TEST_F(Document, ThatWasSignedOrEncryptedSaysSoWhateverElseHappened) {
         EXPECT_NE(told.find(words), told.npos) << told;
 }
 
+// Notices about the metadata come behind what is wrong with a page, and an empty form behind both.
+TEST_F(Document, HasItsWarningsToldByTheProgramAndNothingElse) {
+    const std::string packet = "<?xpacket begin='' id='W5M0MpCehiHzreSzNTczkc9d'?>"
+                               "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'/>"
+                               "<?xpacket end='w'?>";
+    const struct {
+        std::string content;
+        std::string codes;
+    } cases[] = {{"/Empty Do", ""}, {"/None Do", "0x8041050F\n"}, {"/None Do /Empty Do", "0x8041050F\n"}};
+    for (const auto& [content, codes] : cases) {
+        std::ofstream(In(), std::ios::binary) << SpellFile(
+            {"<</Pages 2 0 R/Metadata 6 0 R>>", "<</Kids[3 0 R]>>",
+             "<</Type/Page/Resources<</XObject<</Empty 5 0 R>>>>/Contents 4 0 R>>", SpellStream("", content),
+             SpellStream("/Subtype/Form/BBox[0 0 9 9]", "% blank"), SpellStream("", packet)});
+        EXPECT_EQ(RunScript("$o Strip=0 in.pdf out.pdf 2>&1 | grep -o '0x[0-9A-F]*'"), codes) << content;
+    }
+}
+
 // big.pdf gets smaller and in.pdf doesn't. Both are signed.
 TEST_F(Document, IsHandledByTheProgramAsUsersOfAShellExpect) {
     const std::string signature = "/Perms<</UR3<</Filter/F>>>>";
@@ -308,6 +327,8 @@ TEST_F(Document, IsHandledByTheProgramAsUsersOfAShellExpect) {
         {"cp in.pdf x; $o x /dev/stdout >>x 2>log; echo $?; cmp x in.pdf", "1\n"},
         {"echo old >x; $o in.pdf /dev/stdout >>x 2>log; echo old | cat - in.pdf | cmp - x", ""},
         {"echo old >x; $o Profile=0 in.pdf /dev/fd/3 3>>x 2>log; head -c 8 x", "old\n%PDF"},
+        {"echo old >x; ln -s /dev/stderr link; $o big.pdf link 2>>x; head -c 8 x", "old\n%PDF"},
+        {"echo old >x; $o big.pdf x/ 2>log; echo $?; cat x", "1\nold\n"},
         // Who may read it.
         {"umask 022; chmod 600 big.pdf; $o big.pdf new 2>log; stat -c %a new", "600\n"},
         {"umask 022; chmod 444 in.pdf; $o in.pdf newer 2>log; stat -c %a newer", "644\n"},
