@@ -125,7 +125,9 @@ KALVEX_API KalvexBOOL KalvexSetInfoEntryA(KalvexHandle handle, const char* key, 
 KALVEX_API KalvexBOOL KalvexSetVersionW(KalvexHandle handle, const char16_t* version);
 KALVEX_API KalvexBOOL KalvexSetVersionA(KalvexHandle handle, const char* version);
 
-/* Rewrites a file for fast display over a network, without a handle. */
+/* Rewrites a file for fast display over a network. When none of the three passwords is given, an encrypted
+ * input keeps its protection; otherwise the copy has only the one that is given here. No signature holds in
+ * the copy. Without a handle, nothing warns of either loss. */
 KALVEX_API KalvexBOOL PdfLinearizeFileW(const char16_t* inputPath, const char16_t* inputPassword,
                                         const char16_t* outputPath, const char16_t* userPassword,
                                         const char16_t* ownerPassword, int32_t permissions);
