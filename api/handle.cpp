@@ -99,6 +99,7 @@ const char* CAPIHandle::DescribeLastReport() {
 void CAPIHandle::Drop(BSE::CErrorPtr error) {
     const std::uint32_t code = error->GetCode();
     Handle(std::move(error));
+    m_hasSaved = false; // a list, for instance, reports without forgetting first
     if (GetLastError()->GetSeverity() != BSE::Severity::Information && !m_warnings.contains(code))
         m_warnings.emplace(code, GetLastError()->Clone());
 }

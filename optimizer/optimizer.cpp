@@ -121,8 +121,10 @@ bool COptimizer::WriteList(std::u16string_view path, Lister list) {
         list(*text);
         isWritten = text->Finish() && file.Commit();
     }
-    if (!isWritten || unextracted != 0)
-        BSE::ReportError(m_errors, isWritten ? unextracted : std::uint32_t{PDF_E_FILECREATE});
+    if (!isWritten)
+        BSE::ReportUnwrittenFile(m_errors, file.GetErrorCode());
+    else if (unextracted != 0)
+        BSE::ReportError(m_errors, unextracted);
     return isWritten;
 }
 

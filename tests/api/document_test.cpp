@@ -288,6 +288,9 @@ TEST_F(Document, ThatWasSignedOrEncryptedSaysSoWhateverElseHappened) {
     }
     EXPECT_TRUE(std::string(KalvexGetErrorTextA(handle.get()))
                     .ends_with(".\n0x80410117 The file contains unrendered XFA fields."));
+    EXPECT_FALSE(KalvexListFontsA(handle.get(), (m_folder / "none/list").c_str()));
+    EXPECT_STREQ(KalvexGetErrorTextA(handle.get()),
+                 "The file couldn't be created. Reason: The path cannot be found.");
     const std::string told = RunScript("$o Password=old Profile=3 locked.pdf out.pdf");
     for (const char* words : {"no longer signed", "UserPassword", "out.pdf: 0x80410117 The file"})
         EXPECT_NE(told.find(words), told.npos) << told;
@@ -299,15 +302,21 @@ TEST_F(Document, HasItsWarningsToldByTheProgramAndNothingElse) {
                                "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'/>"
                                "<?xpacket end='w'?>";
     const struct {
+        std::string option;
         std::string content;
         std::string codes;
-    } cases[] = {{"/Empty Do", ""}, {"/None Do", "0x8041050F\n"}, {"/None Do /Empty Do", "0x8041050F\n"}};
-    for (const auto& [content, codes] : cases) {
+    } cases[] = {
+        {"Profile=0", "/None Do", "0x8041050F\n"},
+        {"Strip=0", "/Empty Do", ""},
+        {"Strip=0", "/None Do /Empty Do", "0x8041050F\n"},
+    };
+    for (const auto& [option, content, codes] : cases) {
         std::ofstream(In(), std::ios::binary) << SpellFile(
             {"<</Pages 2 0 R/Metadata 6 0 R>>", "<</Kids[3 0 R]>>",
              "<</Type/Page/Resources<</XObject<</Empty 5 0 R>>>>/Contents 4 0 R>>", SpellStream("", content),
              SpellStream("/Subtype/Form/BBox[0 0 9 9]", "% blank"), SpellStream("", packet)});
-        EXPECT_EQ(RunScript("$o Strip=0 in.pdf out.pdf 2>&1 | grep -o '0x[0-9A-F]*'"), codes) << content;
+        EXPECT_EQ(RunScript("$o " + option + " in.pdf out.pdf 2>&1 | grep -o '0x[0-9A-F]*'"), codes)
+            << content;
     }
 }
 
