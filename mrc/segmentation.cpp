@@ -83,7 +83,8 @@ template <std::size_t samples>
 class CCellColors {
 public:
     CCellColors(std::size_t width, std::size_t height)
-        : m_width(width), m_height(height), m_colors(width * height * samples), m_knowledge(width * height) {}
+        : m_width(width), m_height(height), m_colors(MakeSamples(width * height * samples)),
+          m_knowledge(MakeSamples(width * height)) {}
 
     void Set(std::size_t cell, const CSum& sum) {
         m_knowledge[cell] = kKnown;
@@ -310,21 +311,21 @@ public:
     // All pixels in and around the strokes of a cell, and how many of them the mask makes dark.
     void Add(std::size_t column, std::size_t row, const CSum& strokes, std::int64_t dark) {
         const auto& colors = strokes.colors;
-        m_cells.push_back(
-            {static_cast<std::uint32_t>(column), static_cast<std::uint32_t>(row),
-             static_cast<double>(std::accumulate(colors.begin(), colors.end(), std::int64_t{0})),
-             static_cast<double>(strokes.count), static_cast<double>(dark)});
+        m_cells.push_back({static_cast<std::uint32_t>(row * m_width + column),
+                           static_cast<float>(std::accumulate(colors.begin(), colors.end(), std::int64_t{0})),
+                           static_cast<float>(strokes.count), static_cast<float>(dark)});
     }
 
     // Makes ink so much paler that text is as dark as on the page when seen from afar.
     void Balance(std::vector<unsigned char>& foreground, const std::vector<unsigned char>& background) && {
-        for (const auto& [column, row, brightness, pixels, dark] : m_cells) {
-            const std::size_t start = (row * m_width + column) * samples;
+        for (const auto& [cell, brightness, pixels, dark] : m_cells) {
+            const std::size_t start = cell * samples;
             const unsigned char *const paper = &background[start], *const ink = &foreground[start];
             const int light = std::accumulate(paper, paper + samples, 0);
             const int contrast = light - std::accumulate(ink, ink + samples, 0);
             if (contrast > 0)
-                m_fields[GetField(column, row)] += {pixels * light - brightness, dark * contrast};
+                m_fields[GetField(cell % m_width, cell / m_width)] +=
+                    {double{pixels} * light - brightness, double{dark} * contrast};
         }
         for (std::size_t row = 0; row < m_height; row += kFieldSize)
             for (std::size_t column = 0; column < m_width; column += kFieldSize) {
@@ -344,8 +345,8 @@ private:
     static constexpr int kWhole = 1024; // palings are parts of it
 
     struct CCell {
-        std::uint32_t column, row;
-        double brightness, pixels, dark;
+        std::uint32_t number;
+        float brightness, pixels, dark;
     };
     struct CWeight {
         double seen = 0, drawn = 0;
@@ -541,10 +542,16 @@ void EvenOut(COCRImage& layer) {
     constexpr std::int16_t sameInk = 40;
     if (layer.width < 3) return;
     const std::size_t samples = layer.bitsPerPixel / 8, size = layer.GetRowSize();
-    const std::vector<unsigned char> old = layer.pixels;
+    // The row above and this one as they were, and the one below.
+    std::vector<unsigned char> old(3 * size);
     std::vector<std::int16_t> differences(size - 2 * samples);
     for (std::size_t y = 1; y + 1 < layer.height; ++y) {
-        const unsigned char* const middle = &old[y * size + samples];
+        if (y == 1)
+            std::copy_n(layer.GetRow(0), 2 * size, old.begin());
+        else
+            std::shift_left(old.begin(), old.end(), static_cast<std::ptrdiff_t>(size));
+        std::copy_n(layer.GetRow(y + 1), size, &old[2 * size]);
+        const unsigned char* const middle = &old[size + samples];
         std::ranges::fill(differences, 0);
         for (const unsigned char* const row : {middle - size, middle, middle + size})
             for (const unsigned char* const neighbour : {row - samples, row, row + samples})

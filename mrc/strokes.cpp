@@ -197,7 +197,8 @@ public:
         int most = 0;
         for (std::size_t plane = 0; plane < m_planes; ++plane) {
             const std::uint8_t least = GetLeastDepth(plane);
-            if (GetContrast(GetPosition(plane, left, top)) < least) continue;
+            // A line that owes more of its depth to its brightness is found in the first plane.
+            if (GetContrast(plane, left, top) < least - (plane > 0 ? GetLeastDepth(0) : 0)) continue;
             int count = 0;
             for (std::size_t y = top; y < std::min(top + kCellSize, m_height) && count < GetLeastLoss(); ++y)
                 for (const std::uint8_t inversion : {kDark, kLight})
@@ -250,12 +251,16 @@ private:
         return static_cast<std::uint8_t>(std::min(std::round(depth), 255.0));
     }
 
-    // Between the darkest and the lightest pixel in and around a cell. Most cells are bare paper.
-    [[nodiscard]] int GetContrast(std::size_t corner) const {
+    // Between the darkest and the lightest pixel in and around a cell; in the second plane, only what colour
+    // adds to that. Most cells are bare paper, and most others have no colour.
+    [[nodiscard]] int GetContrast(std::size_t plane, std::size_t left, std::size_t top) const {
+        const std::uint8_t* const corner = m_scan + GetPosition(0, left, top);
         CLanes darkest = ~CLanes{}, lightest{};
         for (std::ptrdiff_t y = -m_reach; y < std::ptrdiff_t{kCellSize} + m_reach; ++y)
             for (const int x : {-m_reach, m_reach}) {
-                const CLanes pixels = Load(m_scan + corner + y * m_pitch + x);
+                const std::uint8_t* const first = corner + y * m_pitch + x;
+                CLanes pixels = Load(first);
+                if (plane > 0) pixels -= GetLower(pixels, Load(first + m_planeSize));
                 darkest = GetLower(darkest, pixels);
                 lightest = GetHigher(lightest, pixels);
             }

@@ -5,6 +5,7 @@
 #include "mrc/analysis/internalengine.h"
 #include "mrc/analysis/photographs.h"
 #include "mrc/analysis/raster.h"
+#include "mrc/analysis/textmask.h"
 #include "mrc/comparison.h"
 #include "mrc/layers.h"
 #include "mrc/pictures.h"
@@ -439,7 +440,7 @@ std::vector<TIFF::CRegion> FindPicturesOfDoubled(const TIFF::COCRImage& page) {
 
 // The mask may have more pixels than the page, each side `scale` times as many. So have the places of
 // pictures.
-std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::COCRImage mask,
+std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::COCRImage& mask,
                                                const TIFF::COCRImage& page,
                                                const std::vector<TIFF::CRegion>& pictures, CLayerCoder& coder,
                                                const COptions& options) {
@@ -561,8 +562,9 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     const std::vector<TIFF::CRegion> lost = TIFF::FindLostStrokes(strokes, fine, split);
     if (!lost.empty() && !options.mrcRecognizePictures) return pieceCoder.Code(Drawings);
     engine.AddPictures(lost);
-    layers = AddMaskAndPictures(std::move(*layers), *engine.GetMask(), *page, engine.GetResult().pictures,
-                                coder, options);
+    TIFF::FillRegions(split.mask, engine.GetResult().pictures);
+    layers = AddMaskAndPictures(std::move(*layers), split.mask, *page, engine.GetResult().pictures, coder,
+                                options);
     if (!layers) return std::nullopt;
     const bool isSpoilt = !damage.empty() || codings.resolutionX < kSharpResolution;
     const bool hasPhotographs =

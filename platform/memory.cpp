@@ -4,16 +4,33 @@
 #include <unistd.h>
 
 #include <cstdint>
+#include <span>
 
 namespace platform {
+namespace {
 
-void PreferLargePages(void* memory, std::size_t size) {
-    constexpr std::size_t leastSize = std::size_t{4} << 20; // has a large page, wherever it begins
+std::span<char> GetWholePages(std::span<char> block, std::size_t pageSize) {
+    const std::size_t before =
+        (pageSize - reinterpret_cast<std::uintptr_t>(block.data()) % pageSize) % pageSize;
+    if (before >= block.size()) return block.first(0);
+    return block.subspan(before, (block.size() - before) / pageSize * pageSize);
+}
+
+} // namespace
+
+void PrepareToFill(void* memory, std::size_t size) {
+    constexpr std::size_t leastSize = std::size_t{256} << 10; // smaller blocks are mostly mapped already
+    constexpr std::size_t largePage = std::size_t{2} << 20;
     if (size < leastSize) return;
-    const auto pageSize = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
-    const std::size_t before = (pageSize - reinterpret_cast<std::uintptr_t>(memory) % pageSize) % pageSize;
-    const std::size_t whole = (size - before) / pageSize * pageSize;
-    madvise(static_cast<char*>(memory) + before, whole, MADV_HUGEPAGE);
+    const auto block = std::span(static_cast<char*>(memory), size);
+    const std::span<char> pages = GetWholePages(block, static_cast<std::size_t>(sysconf(_SC_PAGESIZE)));
+    const std::span<char> large = GetWholePages(pages, largePage);
+    if (!large.empty()) madvise(large.data(), large.size(), MADV_HUGEPAGE);
+#ifdef MADV_POPULATE_WRITE
+    const auto before = static_cast<std::size_t>(large.data() - pages.data());
+    for (const std::span<char> end : {pages.first(before), pages.subspan(before + large.size())})
+        madvise(end.data(), end.size(), MADV_POPULATE_WRITE);
+#endif
 }
 
 void ForgetPages(const void* file, std::size_t size) {

@@ -4,9 +4,10 @@
 
 namespace platform {
 
-// For many megabytes that are about to be filled: where the system has large pages, it needs few of them. The
-// memory is mapped much faster then. Does nothing where there are none.
-void PreferLargePages(void* memory, std::size_t size);
+// For a large block that is about to be filled, which is much faster then: it gets large pages where the
+// system has them, and the small ones at its ends are mapped all at once. That takes less than 4 MB before it
+// is needed, whatever the size, and concerns no other memory.
+void PrepareToFill(void* memory, std::size_t size);
 
 // For a mapped file: what has been looked at leaves the memory, and is read again when it is needed.
 void ForgetPages(const void* file, std::size_t size);

@@ -198,7 +198,7 @@ bool CJPXDecodeFilter::DecodeBlock() {
     m_block.reset();
     m_block.reset(static_cast<unsigned char*>(std::calloc(static_cast<std::size_t>(rows), m_rowSize)));
     if (!m_block) throw std::bad_alloc();
-    platform::PreferLargePages(m_block.get(), static_cast<std::size_t>(rows) * m_rowSize);
+    platform::PrepareToFill(m_block.get(), static_cast<std::size_t>(rows) * m_rowSize);
     m_blockStart = m_nextRow;
     JP2_Region region{0, m_width, static_cast<std::uint32_t>(m_nextRow),
                       static_cast<std::uint32_t>(m_nextRow + rows)};

@@ -34,13 +34,16 @@ void Interpolate(const unsigned char* before, const unsigned char* near, const u
 
 } // namespace
 
-COCRImage::COCRImage(std::uint32_t columns, std::uint32_t rows, std::uint32_t bits)
-    : width(columns), height(rows), bitsPerPixel(bits) {
-    const std::size_t size = GetRowSize() * rows;
-    pixels.reserve(size);
-    platform::PreferLargePages(pixels.data(), size);
-    pixels.resize(size);
+std::vector<unsigned char> MakeSamples(std::size_t count) {
+    std::vector<unsigned char> samples;
+    samples.reserve(count);
+    platform::PrepareToFill(samples.data(), count);
+    samples.resize(count);
+    return samples;
 }
+
+COCRImage::COCRImage(std::uint32_t columns, std::uint32_t rows, std::uint32_t bits)
+    : width(columns), height(rows), bitsPerPixel(bits), pixels(MakeSamples(GetRowSize() * rows)) {}
 
 COCRImage MakeUpright(const COCRImage& image, std::uint32_t orientation) {
     if (orientation < 2 || orientation > 8) return image;

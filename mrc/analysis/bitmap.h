@@ -7,6 +7,9 @@
 
 namespace TIFF {
 
+// All zero. Faster than a plain vector where they are many.
+[[nodiscard]] std::vector<unsigned char> MakeSamples(std::size_t count);
+
 // A raster in memory. Rows begin at a byte; 1-bit pixels have the high bit first, 24-bit pixels are three
 // bytes.
 struct COCRImage {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
+#include <deque>
 #include <utility>
-#include <vector>
 
 namespace TIFF {
 namespace {
@@ -65,7 +65,7 @@ private:
     }
 
     void Take(int startX, int startY) {
-        std::vector<std::pair<int, int>> area = {{startX, startY}};
+        std::deque<std::pair<int, int>> area = {{startX, startY}}; // may be most of the page
         m_seen.At(startX, startY) = 1;
         int text = 0, strongEdges = 0, darkerText = 0; // than the ground, less what is lighter
         for (std::size_t i = 0; i < area.size(); ++i) {
