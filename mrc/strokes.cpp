@@ -95,16 +95,19 @@ void AddRow(const unsigned char* row, std::size_t count, std::uint16_t* __restri
 
 // The means of `count` squares, from the sums of their columns.
 KALVEX_WIDE_VECTORS
-void TakeMeans(const std::uint16_t* sums, std::size_t side, std::size_t count, std::uint8_t* __restrict to) {
-    const auto take = [&](std::size_t size) {
-        for (std::size_t x = 0; x < count; ++x) {
-            std::uint32_t sum = 0;
-            for (std::size_t i = 0; i < size; ++i) sum += sums[x * size + i];
-            to[x] = static_cast<std::uint8_t>((sum + size * size / 2) / (size * size));
-        }
+void TakeMeans(const std::uint16_t* sums, std::size_t channels, std::size_t side, std::size_t count,
+               std::uint8_t* __restrict to) {
+    const auto take = [&](std::size_t step, std::size_t size) {
+        for (std::size_t x = 0; x < count; ++x)
+            for (std::size_t channel = 0; channel < step; ++channel) {
+                std::uint32_t sum = 0;
+                for (std::size_t i = 0; i < size; ++i) sum += sums[(x * size + i) * step + channel];
+                to[x * step + channel] = static_cast<std::uint8_t>((sum + size * size / 2) / (size * size));
+            }
     };
     // Only known sizes become vector code.
-    side == 1 ? take(1) : side == 2 ? take(2) : take(side);
+    if (side != 2) return take(channels, side);
+    channels == 3 ? take(3, 2) : take(1, 2);
 }
 
 KALVEX_WIDE_VECTORS
@@ -127,24 +130,19 @@ void Smooth(const std::uint8_t* before, const std::uint8_t* pixels, const std::u
     }
 }
 
-// Makes one plane of the rows of a gray page.
+// Makes a plane of its rows, which come one after the other.
 class CPlaneWriter {
 public:
-    // `plane` is its first row, that of the margin. Squares of `side` pixels each way become one.
-    CPlaneWriter(std::uint8_t* plane, std::size_t width, std::size_t side, std::uint8_t smoothing)
+    // `plane` is its first row, that of the margin.
+    CPlaneWriter(std::uint8_t* plane, std::size_t width, std::uint8_t smoothing)
         : m_first(plane + kMargin * (width + 2 * kMargin)), m_next(m_first), m_width(width),
-          m_pitch(width + 2 * kMargin), m_side(side), m_smoothing(smoothing), m_sums(width * side),
-          m_means(m_pitch + 2) {}
+          m_pitch(width + 2 * kMargin), m_smoothing(smoothing), m_row(m_pitch + 2) {}
 
-    void Add(const std::uint8_t* row) {
-        AddRow(row, m_sums.size(), m_sums.data());
-        if (++m_rows % m_side != 0) return;
-        std::uint8_t* const means = &m_means[kMargin + 1];
-        TakeMeans(m_sums.data(), m_side, m_width, means);
-        std::ranges::fill(m_sums, 0);
-        std::fill_n(m_means.data(), kMargin + 1, means[0]);
-        std::fill_n(means + m_width, kMargin + 1, means[m_width - 1]);
-        Smooth(&m_means[0], &m_means[1], &m_means[2], m_smoothing, m_pitch, m_next);
+    void Add(const std::uint8_t* pixels) {
+        std::copy_n(pixels, m_width, &m_row[kMargin + 1]);
+        std::fill_n(m_row.data(), kMargin + 1, pixels[0]);
+        std::fill_n(&m_row[kMargin + 1 + m_width], kMargin + 1, pixels[m_width - 1]);
+        Smooth(&m_row[0], &m_row[1], &m_row[2], m_smoothing, m_pitch, m_next);
         m_next += m_pitch;
     }
 
@@ -163,11 +161,9 @@ public:
 
 private:
     std::uint8_t *m_first, *m_next; // rows
-    std::size_t m_width, m_pitch, m_side;
+    std::size_t m_width, m_pitch;
     std::uint8_t m_smoothing;
-    std::size_t m_rows = 0;
-    std::vector<std::uint16_t> m_sums;
-    std::vector<std::uint8_t> m_means;
+    std::vector<std::uint8_t> m_row;
 };
 
 // Looks in the planes of a coded page for the lines in those of its scan.
@@ -412,10 +408,6 @@ CStrokes::CStrokes(const COCRImage& page, double resolution)
       m_resolution(resolution / m_reduction),
       m_planes(MakePlanes([&](std::uint32_t y) { return page.GetRow(y); }, 1)) {}
 
-std::vector<CRegion> CStrokes::FindLost(const COCRImage& seen) const {
-    return FindLost(seen.width, [&](std::uint32_t y) { return seen.GetRow(y); });
-}
-
 std::vector<CRegion> CStrokes::FindLost(std::uint32_t width, const CRowReader& seen) const {
     const std::uint32_t scale = width / m_width, size = kCellSize * m_reduction;
     const COCRImage planes = MakePlanes(seen, scale);
@@ -439,12 +431,19 @@ COCRImage CStrokes::MakePlanes(const CRowReader& read, std::uint32_t scale) cons
     COCRImage planes(width + 2 * kMargin, static_cast<std::uint32_t>(rows * count), 8);
     const std::uint8_t smoothing = m_reduction > 1 ? kSmoothingOfMeans : kSmoothing;
     std::vector<CPlaneWriter> writers;
-    for (std::size_t i = 0; i < count; ++i)
-        writers.emplace_back(planes.GetRow(i * rows), width, side, smoothing);
+    for (std::size_t i = 0; i < count; ++i) writers.emplace_back(planes.GetRow(i * rows), width, smoothing);
 
-    std::vector<std::uint8_t> gray(std::size_t{width} * side);
-    for (std::uint32_t y = 0; y < height * side; ++y) {
-        const unsigned char* const row = read(y);
+    std::vector<std::uint16_t> sums(std::size_t{width} * side * m_channels);
+    std::vector<std::uint8_t> means(std::size_t{width} * m_channels), gray(width);
+    const auto readReduced = [&](std::uint32_t y) -> const std::uint8_t* {
+        if (side == 1) return read(y);
+        std::ranges::fill(sums, 0);
+        for (std::uint32_t i = 0; i < side; ++i) AddRow(read(y * side + i), sums.size(), sums.data());
+        TakeMeans(sums.data(), m_channels, side, width, means.data());
+        return means.data();
+    };
+    for (std::uint32_t y = 0; y < height; ++y) {
+        const std::uint8_t* const row = readReduced(y);
         if (m_channels == 1) {
             writers[0].Add(row);
             continue;

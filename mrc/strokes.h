@@ -18,12 +18,11 @@ public:
     // The page is gray or RGB with 8 bits a sample, and isn't needed afterwards.
     CStrokes(const COCRImage& page, double resolution);
 
-    // Hands out the rows of a page from top to bottom. Each is valid until the next call.
+    // Hands out the rows of a page, each once, from top to bottom. Each is valid until the next call.
     using CRowReader = std::function<const unsigned char*(std::uint32_t y)>;
 
     // The places where strokes are missing from what readers will see, in its pixels. It has the scan's kind
     // of samples, and its size or twice that each way.
-    [[nodiscard]] std::vector<CRegion> FindLost(const COCRImage& seen) const;
     [[nodiscard]] std::vector<CRegion> FindLost(std::uint32_t width, const CRowReader& seen) const;
 
 private:

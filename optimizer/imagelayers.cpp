@@ -161,11 +161,6 @@ BSE::CRect GetArea(const TIFF::CRegion& picture, double width, double height) {
             1 - picture.top / height};
 }
 
-// What readers will see of a layer. Nothing when it can't be read.
-std::optional<TIFF::COCRImage> ReadColors(const CLayer& layer) {
-    return TIFF::ReadRaster(*CTiffDocument(layer.image, nullptr).GetPage(1));
-}
-
 std::optional<CImageLayers> CodeWhole(TIFF::COCRImage& page, CLayerCoder& coder, std::int32_t compression,
                                       std::int32_t quality) {
     auto whole = coder.CodeForeground(page, compression, quality);
@@ -230,9 +225,15 @@ public:
     // Pictures cover the places where it loses strokes. Nothing when there are too many.
     [[nodiscard]] std::optional<CImageLayers> CodeWithStrokes(Content content) const {
         std::optional<CImageLayers> whole = CodeUnseen(m_page, content);
-        const std::optional<TIFF::COCRImage> seen = whole ? ReadColors(whole->foreground) : std::nullopt;
-        if (!seen) return std::nullopt;
-        const std::vector<TIFF::CRegion> lost = m_strokes.FindLost(*seen);
+        const BSE::CByteStreamPtr seen = whole ? whole->foreground.image.GetSampleStream() : nullptr;
+        if (!seen || !seen->Rewind()) return std::nullopt;
+        std::vector<unsigned char> row(m_page.GetRowSize());
+        bool isRead = true;
+        const std::vector<TIFF::CRegion> lost = m_strokes.FindLost(m_page.width, [&](std::uint32_t) {
+            isRead = isRead && seen->ReadAll(row.data(), row.size()) == row.size();
+            return row.data();
+        });
+        if (!isRead) return std::nullopt;
         if (TIFF::GetShare(lost, m_page) > (m_options.mrcRecognizePictures ? kMostCovered : 0))
             return std::nullopt;
         return AddPictures(std::move(*whole), m_page, lost, 1, m_coder, m_options);
@@ -335,6 +336,11 @@ bool IsCodedPicture(const CImage& image, TIFF::COCRImage& pixels, CLayerCoder& c
     const std::optional<CImageLayers> again = CodePicture(pixels, coder, options);
     const std::int64_t size = GetDataSize(image.GetObject());
     return again && std::abs(again->foreground.data.data->GetLength() - size) * share <= size;
+}
+
+// What readers will see of a layer. Nothing when it can't be read.
+std::optional<TIFF::COCRImage> ReadColors(const CLayer& layer) {
+    return TIFF::ReadRaster(*CTiffDocument(layer.image, nullptr).GetPage(1));
 }
 
 // Samples, side by side or one below the other, that have all become lighter or all darker.
@@ -549,7 +555,7 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
         return isFine ? CodePhotograph(*page, pieceCoder, coder, options)
                       : CodePicture(*page, coder, options);
     }
-    TIFF::CPageLayers split = TIFF::SplitPage(fine, {*engine.GetMask(), recognized}, geometry);
+    TIFF::CPageLayers split = TIFF::SplitPage(fine, {engine.TakeMask(), recognized}, geometry);
     std::optional<CImageLayers> layers = CodeColors(split, coder, options);
     if (!layers) return std::nullopt;
 

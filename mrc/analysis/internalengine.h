@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <span>
+#include <utility>
 
 namespace TIFF {
 
@@ -21,6 +22,8 @@ public:
     bool SetPage(const COCRImage& page) override;
     bool Recognize() override;
     [[nodiscard]] const COCRImage* GetMask() const override { return m_mask ? &*m_mask : nullptr; }
+    // Pictures that are added later have to be filled in by whoever has taken it.
+    [[nodiscard]] std::optional<COCRImage> TakeMask() { return std::exchange(m_mask, std::nullopt); }
 
 private:
     const COCRImage* m_page = nullptr;

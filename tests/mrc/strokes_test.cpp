@@ -29,7 +29,9 @@ public:
         for (int i = 0; i < 20; ++i)
             if (i % 5 != 4) Paint({20 + i * 9, top, 23 + i * 9, top + 20}, kBlack);
     }
-    [[nodiscard]] const COCRImage& Get() const { return m_page; }
+    [[nodiscard]] std::vector<CRegion> FindLost(const CStrokes& strokes) const {
+        return strokes.FindLost(m_page.width, [&](std::uint32_t y) { return m_page.GetRow(y); });
+    }
     [[nodiscard]] COCRImage Scan() const {
         COCRImage scan = m_page;
         std::minstd_rand random;
@@ -71,9 +73,9 @@ TEST(Strokes, AreMissedWhateverTheirColourAndCompany) {
             marked.Paint(mark, ink);
             for (CSheet* const sheet : {&marked, &bare}) sheet->Print(50);
             const CStrokes strokes(marked.Scan(), resolution);
-            EXPECT_TRUE(strokes.FindLost(marked.Get()).empty());
+            EXPECT_TRUE(marked.FindLost(strokes).empty());
 
-            const std::vector<CRegion> lost = strokes.FindLost(bare.Get());
+            const std::vector<CRegion> lost = bare.FindLost(strokes);
             ASSERT_EQ(lost.size(), isStroke ? 1u : 0u);
             if (!isStroke) continue;
             EXPECT_LE(lost[0].left, marked.ToPixels(mark.left));
