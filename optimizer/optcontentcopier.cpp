@@ -34,8 +34,9 @@ CColorValue COptContentCopier::Convert(const CPaint& paint) {
     const bool isClear = !paint.pattern && paint.space && paint.space->GetNComponents() > 0 &&
                          paint.color.GetCount() == paint.space->GetNComponents();
     if (m_conversion == eConvNone || !isClear) return {};
-    const CColorValue color = paint.space->ConvertColor(paint.color, GetConversion(m_conversion).format);
-    if (color.GetCount() > 0) m_isExact = false;
+    const CConversion conversion = GetConversion(m_conversion);
+    const CColorValue color = paint.space->ConvertColor(paint.color, conversion.format);
+    if (color.GetCount() > 0 && paint.spaceName != conversion.space) m_isExact = false;
     return color;
 }
 

@@ -194,10 +194,15 @@ TEST(ContentPass, LosesNothingToContentThatWasNotRead) {
 
 // Content that many pages share would be written for each of them.
 TEST(ContentPass, NeverMakesContentLonger) {
-    const std::string page = "/Resources<<>>/Contents[6 0 R 7 0 R]";
+    const std::string page = "/Resources<<>>/Contents[11 0 R 12 0 R]";
     std::string shared;
     for (int i = 0; i < 500; ++i) shared += std::to_string(i * 7919 % 1000) + " 0 m 9 9 l S\n";
-    CSaved saved({page, page, page}, {SpellStream("", shared), SpellStream("", "0 0 9 9 re f")}, Rewrite);
+    CSaved saved(std::vector(8, page), {SpellStream("", shared), SpellStream("", "1 0 0 rg 0 0 9 9 re f")},
+                 [](COptions& options) {
+                     options.optimizeResources = true;
+                     options.colorConversion = eConvRGB; // which they are
+                 });
+    EXPECT_EQ(saved.GetPage(1)["Contents"].GetSize(), 2);
     EXPECT_EQ(saved.GetPage(1)["Contents"][0], saved.GetPage(3)["Contents"][0]);
     EXPECT_LT(saved.GetSize(), static_cast<std::int64_t>(shared.size()) + 3000);
 
