@@ -29,7 +29,8 @@ bool NeedsAnalysis(const COptions& options) {
     const std::uint32_t compressions =
         options.bitonalCompressions | options.continuousCompressions | options.indexedCompressions;
     return options.RewritesContent() || options.ChangesFontPrograms() || options.removeStandardFonts ||
-           options.reduceColorComplexity || compressions != 0;
+           options.reduceColorComplexity || compressions != 0 || options.extractImages ||
+           options.extractFonts;
 }
 
 // Readers make the pages of such a form from its XFA entry. Those in the file only ask to wait for that.
@@ -82,7 +83,7 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
         if (!copy.SaveAs(std::move(stream), protection)) return false;
         // Hosts see only the last report: what somebody will miss comes behind all others, the worst at the
         // end.
-        if (m_analysis.isIncomplete && NeedsAnalysis(m_options))
+        if (m_analysis.isIncomplete && (NeedsAnalysis(m_options) || !m_fontRequests.empty()))
             BSE::ReportError(m_errors, PDF_OPT_W_TOOCOSTLY);
         if (!m_analysis.liveAnnotations.empty()) BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
         if ((m_options.strip & eStripForms) != 0 && HasDynamicForm(m_input))
@@ -121,6 +122,7 @@ bool COptimizer::WriteList(std::u16string_view path, Lister list) {
         list(*text);
         isWritten = text->Finish() && file.Commit();
     }
+    if (m_analysis.isIncomplete) BSE::ReportError(m_errors, PDF_OPT_W_TOOCOSTLY);
     if (!isWritten)
         BSE::ReportUnwrittenFile(m_errors, file.GetErrorCode());
     else if (unextracted != 0)

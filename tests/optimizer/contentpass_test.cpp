@@ -186,6 +186,8 @@ TEST(ContentPass, LosesNothingToContentThatWasNotRead) {
     EXPECT_EQ(costly.GetPage(3)["Resources"]["XObject"]["I"]["Width"].GetInteger(), 64);
     EXPECT_EQ(costly.GetLastCode(), PDF_OPT_W_TOOCOSTLY);
     EXPECT_EQ(save("[" + many + "]", " 8 0 R", [](COptions&) {}).GetLastCode(), 0U);
+    const auto extract = [](COptions& options) { options.extractFonts = true; };
+    EXPECT_EQ(save("[" + many + "]", " 8 0 R", extract).GetLastCode(), PDF_OPT_W_TOOCOSTLY);
 
     CSaved damaged = save("[7 0 R 11 0 R]", "[]", Crop);
     EXPECT_EQ(damaged.GetPage(2)["Contents"].GetSize(), 2);
