@@ -8,7 +8,8 @@
 // by whatever way and in whatever order it gets there. These are copied, and so is all that they draw:
 // - patterns, glyphs, soft masks and templates;
 // - the appearances of annotations that stay: editors look for fonts in their resources;
-// - forms under a crypt filter, and those that draw with the resources of others;
+// - forms under a crypt filter, those that draw with the resources of others, and those that are the content
+//   of a page as well;
 // - whatever the analysis hasn't read to its end, which may draw all that its resources list.
 #pragma once
 
@@ -60,7 +61,7 @@ struct CImageRecord {
 // What becomes of the content of a page or form, wherever the document draws it.
 struct CContentRecord {
     bool isCopied = false;       // as it stands; written anew otherwise
-    bool lendsResources = false; // to something within it that has none: none of them may go
+    bool lendsResources = false; // to something within it: none of them may go
     bool hasPainted = false;     // nobody needs to draw it otherwise
     // It sets colours without choosing a colour space: it means the one that is current where it is drawn.
     bool isColorHeir = false;

@@ -75,13 +75,56 @@ CAnalysis CAnalysisPass::Run() {
     const bool hasForm =
         (m_purpose.flattened & eStripForms) == 0 || !m_content.results.liveAnnotations.empty();
     if (hasForm || m_content.results.needsItsForm) KeepFormFonts();
+    KeepForms(m_pageStreams);
+    KeepBorrowedResources();
     KeepListedResources();
-    // One that pages share has been read only once.
-    for (auto& [number, page] : m_content.results.pages) page.lendsResources |= m_hasBorrowingAppearances;
     for (auto& [number, image] : m_content.results.images)
         image.isDrawnByCopies |= m_content.parts.contains(number);
     if (m_content.results.isIncomplete) KeepAll();
     return std::move(m_content.results);
+}
+
+// Those that were to be written anew are copied after all.
+void CAnalysisPass::KeepForms(const std::set<std::uint32_t>& numbers) {
+    for (const std::uint32_t number : numbers) {
+        const auto form = m_content.results.forms.find(number);
+        if (form == m_content.results.forms.end() || form->second.isCopied) continue;
+        form->second.isCopied = true;
+        m_content.unreadResources.Add(m_document.GetFile().GetInputObject(number)["Resources"]);
+    }
+}
+
+// For a name that content lacks, many readers look in the resources of the content around it, out to the
+// page. Where they find nothing either, the name is just a mistake and holds nothing back.
+void CAnalysisPass::KeepBorrowedResources() {
+    bool isAnyFound = false;
+    for (const CObjectPtr& resources : m_content.lentResources.Get())
+        isAnyFound |= KeepMissingNames(resources);
+    // An appearance that pages share has been read only once.
+    for (int number = 1; m_hasBorrowingAppearances && number <= m_document.GetPageCount(); ++number) {
+        const CPage page(m_document.GetPageTree()->GetPage(number));
+        if (page.GetObject()["Annots"] && KeepMissingNames(page.GetResources()))
+            isAnyFound = m_content.results.pages[number].lendsResources = true;
+    }
+    if (isAnyFound) KeepForms(m_content.lackingForms);
+}
+
+// Nobody has read what is done with them there, nor what those with content of their own borrow in turn.
+bool CAnalysisPass::KeepMissingNames(const CObjectPtr& resources) {
+    bool isFound = false;
+    bool needsAll = m_content.missingNames.size() == CContentAnalysis::kMostMissingNames;
+    for (const auto& [category, name] : m_content.missingNames) {
+        if (needsAll) break;
+        const CObjectPtr resource = resources[category][name];
+        if (!resource) continue;
+        isFound = true;
+        needsAll = resource["BBox"] || resource["CharProcs"] || resource["SMask"]["G"];
+        if (category == "Font") KeepFont(resource);
+        m_content.AddPart(resource);
+        m_content.AddParts(resource);
+    }
+    if (needsAll) m_content.unreadResources.Add(resources);
+    return isFound || needsAll;
 }
 
 // Content that wasn't read to its end may show whatever its resources lead to.
@@ -91,7 +134,7 @@ void CAnalysisPass::KeepListedResources() {
     const auto isNew = [&](const CObjectPtr& object) {
         return object.IsIndirect() ? seen.insert(object.GetObjNumber()).second : object.IsDictionary();
     };
-    std::vector<CObjectPtr> pending = m_content.unreadResources;
+    std::vector<CObjectPtr> pending = m_content.unreadResources.Get();
     const auto keep = [&](const CObjectPtr& listed) {
         const CObjectPtr object = m_content.redundantObjects.GetRepresentative(listed);
         if (!isNew(object)) return;
@@ -128,7 +171,13 @@ void CAnalysisPass::KeepAll() {
 }
 
 CFindings CAnalysisPass::AnalyzePage(const CPage& page, const CContentPlace& place) {
-    if (!page.GetObject()["Contents"]) return {};
+    const CObjectPtr contents = page.GetObject()["Contents"];
+    if (!contents) return {};
+    const auto addStream = [&](const CObjectPtr& stream) {
+        m_pageStreams.insert(m_content.redundantObjects.GetRepresentative(stream).GetObjNumber());
+    };
+    addStream(contents);
+    for (const CObjectPtr& stream : Elements(contents)) addStream(stream);
     COptContentAnalyzer analyzer(m_content, page.GetContentStream(), page.GetMediaBox(), place);
     CParserContext context(m_document, page.GetResources());
     context.state.ctm.Scale(GetUserUnit(page), GetUserUnit(page));
@@ -146,7 +195,7 @@ void CAnalysisPass::AnalyzeForm(const CObjectPtr& form, const CObjectPtr& resour
     analyzer.Parse(context);
     const CFindings& findings = analyzer.GetFindings();
     m_content.AddForm(form, place, findings);
-    m_hasBorrowingAppearances |= findings.lendsResources || (findings.namesResources && !form["Resources"]);
+    m_hasBorrowingAppearances |= findings.lendsResources || findings.lacksResources;
 }
 
 void CAnalysisPass::AnalyzeAnnotations(const CPage& page, int number) {
@@ -156,7 +205,7 @@ void CAnalysisPass::AnalyzeAnnotations(const CPage& page, int number) {
             AnalyzeAnnotation(*annotation, page, {number, i});
         else // readers draw one without a subtype all the same
             for (const CObjectPtr& form : ListAppearances(entries[i], m_unreadLists))
-                m_content.AddUnread(form["Resources"]);
+                m_content.unreadResources.Add(form["Resources"]);
 }
 
 void CAnalysisPass::AnalyzeAnnotation(CAnnotation& annotation, const CPage& page,
@@ -180,6 +229,7 @@ void CAnalysisPass::AnalyzeAppearances(const CAnnotation& annotation, CContentPl
         annotation.IsWidget() && static_cast<const CWidgetAnnotation&>(annotation).HasVariableText();
     // Many readers look there for the font of what users type, before they ask the form.
     if (place.isVariableText) KeepFonts(annotation.GetObject()["DR"]);
+    m_content.AddPart(annotation.GetObject()["Movie"]["Poster"]);
     for (const CObjectPtr& form : ListAppearances(annotation.GetObject(), m_doneLists[place.isVariableText]))
         AnalyzeAppearance(annotation, form, place);
 }
@@ -255,8 +305,12 @@ void CAnalysisPass::AnalyzeAppearance(const CAnnotation& annotation, const CObje
     if (!resources) resources = annotation.GetDefaultResources();
     if (place.isVariableText) KeepFonts(resources); // an empty field shows none of them yet
     const CObjectPtr box = appearance["BBox"];
-    AnalyzeForm(appearance, resources, box ? CRect(box) : annotation.GetRect(),
-                annotation.GetAppearanceMatrix().value_or(CMatrix()), place);
+    const auto analyze = [&](const CObjectPtr& with) {
+        AnalyzeForm(appearance, with, box ? CRect(box) : annotation.GetRect(),
+                    annotation.GetAppearanceMatrix().value_or(CMatrix()), place);
+    };
+    analyze(resources);
+    if (resources != appearance["Resources"]) analyze({}); // not all readers ask the form
 }
 
 void CAnalysisPass::AddDrawnAppearance(const CAnnotation& annotation, const CPage& page, int number) {
@@ -292,8 +346,11 @@ void CAnalysisPass::KeepFormFonts() {
 }
 
 void CAnalysisPass::KeepFonts(const CObjectPtr& resources) {
-    for (const auto& [name, dictionary] : Entries(resources["Font"]))
-        if (CFont* font = m_content.FindFont(dictionary)) font->SetAllCodesUsed();
+    for (const auto& [name, dictionary] : Entries(resources["Font"])) KeepFont(dictionary);
+}
+
+void CAnalysisPass::KeepFont(const CObjectPtr& dictionary) {
+    if (CFont* font = m_content.FindFont(dictionary)) font->SetAllCodesUsed();
 }
 
 } // namespace PDF

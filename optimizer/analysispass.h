@@ -55,6 +55,10 @@ private:
     void AnalyzeDrawnAppearances();
     void KeepFormFonts();
     void KeepFonts(const CObjectPtr& resources);
+    void KeepFont(const CObjectPtr& dictionary);
+    void KeepForms(const std::set<std::uint32_t>& numbers);
+    void KeepBorrowedResources();
+    bool KeepMissingNames(const CObjectPtr& resources); // false when they list none of them
     void KeepListedResources();
     void KeepAll();
 
@@ -70,6 +74,7 @@ private:
     const CAnalysisPurpose& m_purpose;
     BSE::IErrorContext* m_errors;
     CContentAnalysis m_content;
+    std::set<std::uint32_t> m_pageStreams; // of redundant ones the representative
     // By number, and whether their text may change.
     std::set<std::pair<std::uint32_t, bool>> m_doneAppearances;
     // Dictionaries of appearances: by whether their text may change, and those of annotations without a

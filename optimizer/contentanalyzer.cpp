@@ -2,6 +2,7 @@
 
 #include "base/errorcodes.h"
 #include "base/trace.h"
+#include "pdf/content/inlineimage.h"
 #include "pdf/core/values.h"
 #include "pdf/fonts/fontcache.h"
 #include "pdf/images/image.h"
@@ -14,6 +15,9 @@ namespace PDF {
 namespace {
 
 constexpr double kEverywhere = 1e9;
+// What a glyph costs the document even when it has been read: thousands of fonts may share a list of
+// thousands.
+constexpr std::uint64_t kGlyphCost = 16;
 
 // The first and the last bound of samples within a part of the unit square; whole for a place that no number
 // describes.
@@ -71,10 +75,6 @@ void CContentAnalysis::AddParts(const CObjectPtr& image) {
     for (const CObjectPtr& alternate : Elements(image["Alternates"])) AddPart(alternate["Image"]);
 }
 
-void CContentAnalysis::AddUnread(const CObjectPtr& resources) {
-    if (knownUnread.insert(resources.Get()).second) unreadResources.push_back(resources);
-}
-
 void CContentAnalysis::AddPage(int number, const CFindings& findings) {
     results.pages[number] = {.isCopied = findings.isUnread, .lendsResources = findings.lendsResources};
 }
@@ -83,7 +83,9 @@ void CContentAnalysis::AddPage(int number, const CFindings& findings) {
 void CContentAnalysis::AddForm(const CObjectPtr& form, const CContentPlace& place,
                                const CFindings& findings) {
     const bool isDependent = findings.namesResources && !form["Resources"];
-    results.forms[redundantObjects.GetRepresentative(form).GetObjNumber()].Add({
+    const std::uint32_t number = redundantObjects.GetRepresentative(form).GetObjNumber();
+    if (findings.lacksResources) lackingForms.insert(number);
+    results.forms[number].Add({
         .isCopied = place.isCopied || isDependent || findings.isUnread,
         .lendsResources = findings.lendsResources,
         .hasPainted = findings.hasPainted || isDependent,
@@ -108,8 +110,9 @@ bool COptContentAnalyzer::Parse(CParserContext& context) {
     m_findings.hasPainted = HasPainted() || m_isClipPending;
     if (!isRead || m_content->HasFailed()) {
         m_findings.SetUnread();
-        m_analysis.AddUnread(context.resources.GetObject());
+        m_analysis.unreadResources.Add(context.resources.GetObject());
     }
+    if (m_findings.lendsResources) m_analysis.lentResources.Add(context.resources.GetObject());
     if (m_outer) m_outer->m_nested.findings = m_findings;
     return isRead;
 }
@@ -182,9 +185,17 @@ BSE::CRect COptContentAnalyzer::GetVisibleBox(const BSE::CTransformMatrix& space
     return box;
 }
 
-void COptContentAnalyzer::SetExtGState(std::string_view name) {
+CObjectPtr COptContentAnalyzer::UseResource(std::string_view category, std::string_view name) {
     m_findings.namesResources = true;
-    const CObjectPtr entries = GetContext().resources.GetExtGState(name);
+    if (CObjectPtr resource = GetContext().resources.GetResource(category, name)) return resource;
+    m_findings.lacksResources = true;
+    if (m_analysis.missingNames.size() < CContentAnalysis::kMostMissingNames)
+        m_analysis.missingNames.emplace(category, name);
+    return {};
+}
+
+void COptContentAnalyzer::SetExtGState(std::string_view name) {
+    const CObjectPtr entries = UseResource("ExtGState", name);
     FindTransferFunctions(entries);
     const CObjectPtr group = entries["SMask"]["G"];
     if (!group.IsStream()) return;
@@ -223,27 +234,33 @@ void COptContentAnalyzer::FindDefaultSpaces(const CResources& resources) {
     }
 }
 
+// Only the full names of the device's spaces can't be those of resources.
+void COptContentAnalyzer::UseColorSpace(std::string_view name) {
+    const bool isPredefined = GetDocument().GetColorSpaces().GetDevice(name) &&
+                              (name.starts_with("Device") || !GetContext().resources.GetColorSpace(name));
+    if (!isPredefined) UseResource("ColorSpace", name);
+}
+
 void COptContentAnalyzer::UseColorSpace(std::string_view name, const CPaint& paint) {
-    m_findings.namesResources |= !name.starts_with("Device");
+    UseColorSpace(name);
     if (!paint.space)
         BSE::Trace(BSE::TraceSeverity::Error, "PDF Analyzer", "Color space resource not found %s", name);
 }
 
 void COptContentAnalyzer::UseColor(std::string_view pattern, const CPaint& paint) {
     m_findings.isColorHeir |= paint.IsInherited();
-    if (pattern.empty()) return;
-    m_findings.namesResources = true;
-    AnalyzePattern(pattern, paint.pattern);
+    if (!pattern.empty()) AnalyzePattern(pattern, UseResource("Pattern", pattern));
 }
 
-// The space may also be the base of an indexed one.
 void COptContentAnalyzer::DrawInlineImage(const CObjectPtr& image) {
-    const CObjectPtr space = image["CS"].IsArray() ? image["CS"][1] : image["CS"];
-    m_findings.namesResources |= space.IsName() && !GetDocument().GetColorSpaces().GetDevice(space.GetName());
+    for (const std::string_view name : GetColorSpaceNames(image)) UseColorSpace(name);
 }
 
-void COptContentAnalyzer::MarkPoint(std::string_view, COperands properties) {
-    m_findings.namesResources |= properties.size() == 1; // a name
+// Properties that are missing change nothing that shows, unless they are a layer.
+void COptContentAnalyzer::MarkPoint(std::string_view tag, COperands properties) {
+    if (properties.size() != 1) return; // no name
+    m_findings.namesResources = true;
+    if (tag == "OC") UseResource("Properties", properties[0].text);
 }
 
 // Patterns keep their place when the content that uses them moves, and start with colours of their own.
@@ -267,16 +284,25 @@ void COptContentAnalyzer::AnalyzeGlyphs(const CFont& shown) {
     if (const auto known = readings.Find(circumstances)) return AddFindings(*known, resources);
     CFindings all;
     readings.Add(circumstances, all); // glyphs may show their own font
+    const auto add = [&](const CFindings& glyph) {
+        all.namesResources |= glyph.namesResources;
+        all.lacksResources |= glyph.lacksResources;
+        all.lendsResources |= glyph.lendsResources;
+    };
     CGraphicsState state = GetState();
     state.ctm.Concat(state.textMatrix);
     state.ctm.Scale(state.fontSize * state.horizontalScaling, state.fontSize);
     state.ctm.Concat(CMatrix(font["FontMatrix"]));
     InheritColors(state);
     for (const auto& [name, glyph] : Entries(font["CharProcs"])) {
+        if (!GetDocument().GetContentBudget().Take(kGlyphCost)) {
+            m_analysis.results.isIncomplete = true;
+            break;
+        }
         if (glyph["Length"].GetInteger() <= 0) continue;
-        const CFindings findings = AnalyzeCopied(name, glyph, resources, state);
-        all.namesResources |= findings.namesResources;
-        all.lendsResources |= findings.lendsResources;
+        add(AnalyzeCopied(name, glyph, resources, state));
+        // Some readers prefer the glyph's own resources (ISO 32000-2, 9.6.4), others pass over them.
+        if (const CObjectPtr own = glyph["Resources"]) add(AnalyzeCopied(name, glyph, own, state));
     }
     readings.Add(circumstances, all);
 }
@@ -285,8 +311,10 @@ void COptContentAnalyzer::AnalyzeGlyphs(const CFont& shown) {
 CFindings COptContentAnalyzer::AnalyzeCopied(std::string_view name, const CObjectPtr& object,
                                              const CObjectPtr& resources, CGraphicsState state) {
     const CObjectPtr stream = m_analysis.redundantObjects.GetRepresentative(object);
-    if (IsWithin(stream)) return {};
     CCircumstances circumstances = GetCircumstances(resources, state.font);
+    // Equal glyphs of two fonts mean different things by the same names.
+    if (resources && resources != object["Resources"]) circumstances.borrowedResources = resources;
+    if (IsWithin(stream, circumstances)) return {};
     circumstances.place.isCopied = true;
     const CFindings findings = AnalyzeNested(name, stream, resources, circumstances, std::move(state));
     // Readers disagree about the colours that masks and glyphs begin with.
@@ -295,21 +323,21 @@ CFindings COptContentAnalyzer::AnalyzeCopied(std::string_view name, const CObjec
 }
 
 void COptContentAnalyzer::DoXObject(std::string_view name) {
-    m_findings.namesResources = true;
+    if (!UseResource("XObject", name)) SetPainted(); // if content around it has one of that name
     CContentParser::DoXObject(name);
 }
 
 void COptContentAnalyzer::DoForm(std::string_view name, const CObjectPtr& object) {
     const CObjectPtr form = m_analysis.redundantObjects.GetRepresentative(object);
-    if (IsWithin(form)) {
+    const CObjectPtr resources = form["Resources"];
+    CCircumstances circumstances = GetCircumstances(resources, GetState().font);
+    if (IsWithin(form, circumstances)) {
         m_findings.isCutShort = true;
         return ReportName(PDF_E_EMPTYXOBJ, name);
     }
     CGraphicsState state = GetState();
     state.ctm.Concat(CMatrix(form["Matrix"]));
     InheritColors(state);
-    const CObjectPtr resources = form["Resources"];
-    CCircumstances circumstances = GetCircumstances(resources, state.font);
     circumstances.place.isCopied |= HasCryptFilter(form);
     circumstances.scale = state.ctm;
     if (form["BBox"].GetSize() != 4) circumstances.box = GetVisibleBox(state.ctm);
@@ -333,7 +361,7 @@ CFindings COptContentAnalyzer::AnalyzeNested(std::string_view name, const CObjec
     std::optional<CFindings> findings = readings.Find(circumstances);
     if (!findings) {
         m_nested = {stream.GetObjNumber(), circumstances.place,
-                    resources ? resources : circumstances.borrowedResources};
+                    resources ? resources : circumstances.borrowedResources, circumstances.borrowedResources};
         m_nested.place.isCopied |= !resources;
         const BSE::CRect box = GetVisibleBox(state.ctm);
         // Far from the origin, numbers are too coarse to stand for other places.
@@ -342,7 +370,7 @@ CFindings COptContentAnalyzer::AnalyzeNested(std::string_view name, const CObjec
         findings = m_nested.findings;
         if (!findings) {
             findings.emplace().SetUnread();
-            m_analysis.AddUnread(m_nested.resources);
+            m_analysis.unreadResources.Add(m_nested.resources);
         }
         m_analysis.AddForm(stream, circumstances.place, *findings);
         if (!findings->isCutShort) readings.Add(circumstances, *findings);
@@ -360,13 +388,15 @@ void COptContentAnalyzer::AddFindings(const CFindings& nested, const CObjectPtr&
     const bool isBorrowing = nested.namesResources && !resources;
     if (isBorrowing) SetPainted(); // with what the page lends, if not with what is found here
     m_findings.namesResources |= isBorrowing;
-    m_findings.lendsResources |= isBorrowing || nested.lendsResources;
+    m_findings.lendsResources |= isBorrowing || nested.lacksResources || nested.lendsResources;
     m_findings.usesFont |= nested.usesFont && HasInheritedFont();
 }
 
-bool COptContentAnalyzer::IsWithin(const CObjectPtr& stream) const {
+bool COptContentAnalyzer::IsWithin(const CObjectPtr& stream, const CCircumstances& circumstances) const {
     for (const COptContentAnalyzer* outer = m_outer; outer; outer = outer->m_outer)
-        if (outer->m_nested.number == stream.GetObjNumber()) return true;
+        if (outer->m_nested.number == stream.GetObjNumber() &&
+            outer->m_nested.borrowedResources == circumstances.borrowedResources)
+            return true;
     return false;
 }
 

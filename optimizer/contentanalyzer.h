@@ -9,21 +9,42 @@
 
 #include <optional>
 #include <set>
+#include <string>
 #include <unordered_map>
 #include <vector>
 
 namespace PDF {
 
+// Resource dictionaries, each once and in the order that they came in.
+class CResourcesList {
+public:
+    void Add(const CObjectPtr& resources) {
+        if (m_known.insert(resources.Get()).second) m_list.push_back(resources);
+    }
+    [[nodiscard]] const std::vector<CObjectPtr>& Get() const { return m_list; }
+
+private:
+    std::vector<CObjectPtr> m_list;
+    std::set<const CObject*> m_known;
+};
+
 // What all analyzers of one document share.
 struct CContentAnalysis {
+    // So many missing names stand for any name.
+    static constexpr std::size_t kMostMissingNames = 1000;
+
     CDocument& document;
     CRedundantObjectOptimizer& redundantObjects;
     CAnalysis results = {};
     // Images that others need as they are: as masks, thumbnails, or to be shown in their place.
     std::set<std::uint32_t> parts = {};
-    // The resources of content that wasn't read to its end, each once.
-    std::vector<CObjectPtr> unreadResources = {};
-    std::set<const CObject*> knownUnread = {};
+    // Those of content that wasn't read to its end.
+    CResourcesList unreadResources = {};
+    // What some content names and its resources don't list, with the category; the forms that do so; and
+    // where readers may find it all the same.
+    std::set<std::pair<std::string_view, std::string>> missingNames = {};
+    std::set<std::uint32_t> lackingForms = {};
+    CResourcesList lentResources = {};
     std::unordered_map<std::uint32_t, CReadings> streamReadings = {};
     std::unordered_map<const CFont*, CReadings> glyphReadings = {};
     // Default colour spaces whose colours are those of the device.
@@ -33,7 +54,6 @@ struct CContentAnalysis {
     [[nodiscard]] CFont* FindFont(const CObjectPtr& dictionary);
     void AddPart(const CObjectPtr& image);
     void AddParts(const CObjectPtr& image); // all that it refers to
-    void AddUnread(const CObjectPtr& resources);
     // Both decide what becomes of the content, after each reading. Every stream but a page's counts as a
     // form.
     void AddPage(int number, const CFindings& findings);
@@ -80,18 +100,20 @@ private:
     void SetFillColor(const CColorValue&, std::string_view pattern) override {
         UseColor(pattern, GetState().fill);
     }
-    void PaintShading(std::string_view) override { m_findings.namesResources = true; }
+    void PaintShading(std::string_view name) override { UseResource("Shading", name); }
     void DrawInlineImage(const CObjectPtr& image) override;
     void DoXObject(std::string_view name) override;
     void DoForm(std::string_view name, const CObjectPtr& form) override;
     void DoImage(std::string_view name, const CObjectPtr& image) override;
-    void SetFont(std::string_view, double) override { m_findings.namesResources = true; }
+    void SetFont(std::string_view name, double) override { UseResource("Font", name); }
     void ShowString(std::string_view text) override;
     void BeginMarkedContent(std::string_view tag, COperands properties) override {
         MarkPoint(tag, properties);
     }
     void MarkPoint(std::string_view tag, COperands properties) override;
 
+    CObjectPtr UseResource(std::string_view category, std::string_view name); // the category is a literal
+    void UseColorSpace(std::string_view name);
     void UseColorSpace(std::string_view name, const CPaint& paint);
     void UseColor(std::string_view pattern, const CPaint& paint);
     void AddPoint(double x, double y);
@@ -109,7 +131,7 @@ private:
     void AddFindings(const CFindings& nested, const CObjectPtr& resources);
     // Or the same one, chosen once more.
     [[nodiscard]] bool HasInheritedFont() const { return GetState().font == GetContext().state.font; }
-    [[nodiscard]] bool IsWithin(const CObjectPtr& stream) const;
+    [[nodiscard]] bool IsWithin(const CObjectPtr& stream, const CCircumstances& circumstances) const;
 
     CContentAnalysis& m_analysis;
     const BSE::CByteStreamPtr m_content;
@@ -125,6 +147,7 @@ private:
         std::uint32_t number = 0;
         CContentPlace place;
         CObjectPtr resources;
+        CObjectPtr borrowedResources;
         std::optional<CFindings> findings = {}; // none if it can't be opened
     } m_nested;
     COptContentAnalyzer* m_outer = nullptr; // of the content that draws this one

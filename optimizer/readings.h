@@ -18,7 +18,8 @@ struct CFindings {
     bool usesFont = false;       // shows text in the font that was current where it is drawn
     bool isColorHeir = false;    // sets colours in the space that was current there
     bool namesResources = false; // whether they are its own or not
-    bool lendsResources = false; // something within it names resources, and has none of its own
+    bool lacksResources = false; // names one that isn't listed
+    bool lendsResources = false; // something within it has no resources of its own, or lacks one
     bool isCutShort = false;     // where it draws a form that is being drawn; elsewhere it may show more
     bool isUnread = false;       // in part at least: other readers may make more of its data
 
@@ -36,7 +37,7 @@ struct CContentPlace {
 // All that may make one reading of the same content differ from another.
 struct CCircumstances {
     CContentPlace place;
-    // Those of the content that draws it, if it has none of its own.
+    // Unless it has its own: those of its font, or of the content that draws it.
     CObjectPtr borrowedResources = {};
     const CFont* font = nullptr;
     // These count for images alone. Where on the page content stands makes no difference: it is cut to its

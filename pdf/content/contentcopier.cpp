@@ -1,5 +1,7 @@
 #include "pdf/content/contentcopier.h"
 
+#include "pdf/content/inlineimage.h"
+
 namespace PDF {
 
 CContentCopier::CContentCopier(IContentDocument& source, BSE::CByteStreamPtr content, const BSE::CRect& box,
@@ -134,12 +136,7 @@ void CContentCopier::PaintShading(std::string_view name) {
 
 void CContentCopier::DrawInlineImage(const CObjectPtr& image) {
     const CObjectPtr dictionary = image.GetDirect();
-    for (const std::string_view key : {"CS", "ColorSpace"}) {
-        const CObjectPtr space = dictionary[key];
-        // The base of an indexed space may be a resource too.
-        if (const CObjectPtr name = space.IsArray() ? space[1] : space; name.IsName())
-            CopyColorSpace(name.GetName());
-    }
+    for (const std::string_view name : GetColorSpaceNames(image)) CopyColorSpace(name);
     if (m_target.GetVersion().IsPDFA()) // no interpolation there
         for (const std::string_view key : {"I", "Interpolate"}) dictionary.DeleteEntry(key);
     m_generator->DrawInlineImage(dictionary, image.GetStream());

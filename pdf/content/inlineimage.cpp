@@ -413,4 +413,15 @@ CInlineImage ReadInlineImage(CContentScanner& scanner, const BSE::CObjectPtr<BSE
     return CReader(scanner, content, resources, decodingLeft, isLastEndPassed).Read();
 }
 
+std::vector<std::string_view> GetColorSpaceNames(const CObjectPtr& image) {
+    std::vector<std::string_view> names;
+    for (const std::string_view key : {"CS", "ColorSpace"}) {
+        const CObjectPtr space = image[key];
+        // The base of an indexed space may be a resource too.
+        if (const CObjectPtr name = space.IsArray() ? space[1] : space; name.IsName())
+            names.push_back(name.GetName());
+    }
+    return names;
+}
+
 } // namespace PDF

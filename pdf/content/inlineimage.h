@@ -29,4 +29,7 @@ struct CInlineImage {
                                            const CResources& resources, std::size_t& decodingLeft,
                                            bool& isLastEndPassed);
 
+// The names that may stand for colour spaces of the resources; valid as long as the image.
+[[nodiscard]] std::vector<std::string_view> GetColorSpaceNames(const CObjectPtr& image);
+
 } // namespace PDF

@@ -51,10 +51,10 @@ std::string MakeDocument(const std::string& content, const std::string& pageEntr
         SpellStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/SMask 5 0 R",
                     "x"),
         SpellStream("/Subtype/Form/BBox[0 0 100 100]", "BT (t) Tj ET"),
-        SpellStream(
-            "/Subtype/Form/BBox[0 0 100 100]/Resources<</XObject<</Form 8 0 R/Text 20 0 R/Bare 9 0 R>>"
-            "/Font<</B 6 0 R>>>>",
-            "/Form Do /Text Do /Bare Do"),
+        SpellStream("/Subtype/Form/BBox[0 0 100 100]/Resources<</XObject<</Form 8 0 R/Text 20 0 R/Bare 9 0 "
+                    "R/X 16 0 R>>"
+                    "/Font<</B 6 0 R>>>>",
+                    "/Form Do /Text Do /Bare Do"),
         SpellStream("/Subtype/Form" + resources, drawn),
     });
 }
@@ -139,6 +139,21 @@ TEST(Analysis, KeepsAllWhenContentIsOutOfProportion) {
     EXPECT_EQ(analyzed.GetUsedCodes(7), "all");
 }
 
+// 2000 fonts with one list of 2000 glyphs, which are all the same.
+TEST(Analysis, ChargesForGlyphsThatHaveBeenRead) {
+    std::string glyphs, fonts, text;
+    for (int i = 0; i < 2000; ++i) {
+        const std::string name = "/" + std::to_string(i);
+        glyphs += name + " 6 0 R";
+        fonts += name + "<</Subtype/Type3/CharProcs 5 0 R/BaseFont" + name + ">>";
+        text += name + " 1 Tf (a) Tj ";
+    }
+    const std::string page = "<</Type/Page/Resources<</Font<<" + fonts + ">>>>/Contents 4 0 R>>";
+    CAnalyzed analyzed(SpellFile({"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>", page, SpellStream("", text),
+                                  "<<" + glyphs + ">>", SpellStream("", "0 0 d0")}));
+    EXPECT_TRUE(analyzed.results.isIncomplete);
+}
+
 // A letterhead of 100 KB under 600 letters.
 TEST(Analysis, ReadsAFormAgainOnlyForWhatItMayTell) {
     struct Case {
@@ -207,6 +222,8 @@ TEST(Analysis, MeasuresWhatCanBeSeenOfAnImage) {
          })
         EXPECT_EQ(CAnalyzed(MakeDocument(content)).DescribeImage(), expected) << content;
     EXPECT_EQ(CAnalyzed(MakeDocument(draw, "/Thumb 5 0 R")).DescribeImage(), whole + " copied");
+    const std::string movie = "/Annots[<</Subtype/Movie/Movie<</Poster 5 0 R>>>>]";
+    EXPECT_EQ(CAnalyzed(MakeDocument(draw, movie)).DescribeImage(), whole + " copied");
     EXPECT_EQ(CAnalyzed(MakeDocument(draw, "/UserUnit 2")).DescribeImage(), "0-20 0-10 7.2x7.2");
 }
 

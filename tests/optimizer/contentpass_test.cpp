@@ -55,6 +55,9 @@ TEST(ContentPass, KeepsAllResourcesForWhatHasNoneOfItsOwn) {
              Case{"BT /A 9 Tf (a) Tj ET", "<</Subtype/Type3/CharProcs<</a 6 0 R>>>>", "GS1 GS2 "},
              Case{"/A Do", Form("/Resources<</XObject<</B 7 0 R>>>>", "/B Do"), "GS1 GS2 "},
              Case{"/GS2 gs", Form("", draws), "GS1 GS2 "},
+             Case{"/A Do", Form("/Resources<<>>", draws), "GS1 GS2 "},
+             Case{"/A Do", Form("", "/DeviceN1 cs 0 0 9 9 re f"), "GS1 GS2 "},
+             Case{"/A Do", Form("", "BI /W 1/Width 1/H 1/BPC 8/ColorSpace/C ID a EI"), "GS1 GS2 "},
          }) {
         CSaved saved({"/Resources<</ExtGState<</GS1<<>>/GS2<</SMask<</G 5 0 R>>>>>>"
                       "/XObject<</A 5 0 R/C 8 0 R>>/Pattern<</A 5 0 R>>/Font<</A 5 0 R>>>>/Contents 4 0 R"},
@@ -164,6 +167,66 @@ TEST(ContentPass, TreatsFormsAlikeByWhateverWayTheyAreReached) {
         EXPECT_EQ(a["Resources"]["XObject"]["I"]["Width"].GetInteger(), isCropped ? 32 : 64);
         EXPECT_EQ(ReadText(a.GetDecodedStream()).find(".5 0 0 .5 0 0 cm") != std::string::npos, isCropped);
     }
+}
+
+// The page shows a quarter of the image /I. Object 5 names it as well, and readers differ in where they look.
+TEST(ContentPass, KeepsWholeWhatAnyReaderFindsUnderAName) {
+    struct Case {
+        std::string content;
+        std::string page;
+        std::string object;
+        bool isCropped;
+    };
+    const std::string own = "/Resources<</XObject<</Bare 7 0 R>>>>";
+    const std::string listed = "/Resources<</XObject<</I 6 0 R>>>>";
+    const std::string glyph = "BT /T 9 Tf (a) Tj ET";
+    const std::string stamp = "/Annots[<</Subtype/Stamp/AP<</N 5 0 R>>>>]";
+    std::string manyNames;
+    for (int i = 0; i < 2000; ++i) manyNames += "/" + std::to_string(i) + " Do ";
+    for (const auto& [content, page, object, isCropped] : {
+             Case{"/A Do", "", Form(own, "/Nowhere Do"), true},
+             Case{"/A Do", "", Form(own, "/I Do"), false},
+             Case{"/A Do", "", Form(own, manyNames + "/I Do"), false},
+             Case{"/A Do", "", Form("/Resources[]", "/I Do"), false},
+             Case{"/A Do", "", Form(own, "/Bare Do"), false},
+             Case{"/A Do", "", Form(own, "/Lent Do"), false},
+             Case{"/Pattern cs /A scn", "", SpellStream("/PatternType 1" + own, "/I Do"), false},
+             Case{"", stamp, Form(own, "/I Do"), false},
+             Case{"", stamp, Form("", "/I Do"), false},
+             Case{glyph, "", "<</Subtype/Type3/CharProcs<</a 7 0 R>>" + own + ">>", false},
+             // The glyph has been read for another font, or has resources of its own.
+             Case{"BT /U 9 Tf (a) Tj ET " + glyph, "",
+                  "<</Subtype/Type3/CharProcs<</a 7 0 R>>" + listed + ">>", false},
+             Case{glyph, "", "<</Subtype/Type3/CharProcs<</a 10 0 R>>/Resources 9 0 R>>", false},
+         }) {
+        SCOPED_TRACE(content + page + object.substr(0, 100));
+        CSaved saved({"/Resources<</XObject<</A 5 0 R/I 6 0 R/Lent 7 0 R>>/Pattern<</A 5 0 R>>"
+                      "/Font<</T 5 0 R/U 8 0 R>>>>/Contents 4 0 R" +
+                      page},
+                     {SpellStream("", content + " 198 0 0 198 0 0 cm /I Do"), object, MakeImage(),
+                      Form("", "/I Do"), "<</Subtype/Type3/CharProcs<</a 7 0 R>>/Resources 9 0 R>>",
+                      "<</XObject<</I 11 0 R>>>>", SpellStream(listed, "/I Do"), MakeImage()},
+                     Crop, "/AcroForm<</DR<<>>>>");
+        const CObjectPtr objects = saved.GetPage(1)["Resources"]["XObject"];
+        EXPECT_EQ(objects["I"]["Width"].GetInteger(), isCropped ? 32 : 64);
+        if (content != "/A Do" || isCropped) continue;
+        EXPECT_NE(ReadText(objects["A"].GetDecodedStream()).find(" Do"), std::string::npos);
+    }
+}
+
+// As a form it shows a quarter of an image. Other pages keep it as their content, with another image.
+TEST(ContentPass, LeavesAFormAloneThatIsTheContentOfAPage) {
+    std::string content = "q 18 0 0 18 0 0 cm /I Do Q ";
+    for (int i = 0; i < 500; ++i) content += std::to_string(i * 7919 % 1000) + " 0 m 9 9 l S\n";
+    std::vector<std::string> pages(8, "/Resources<</XObject<</I 14 0 R>>>>/Contents 12 0 R");
+    pages.push_back("/Resources<</XObject<</A 12 0 R>>>>/Contents 15 0 R");
+    CSaved saved(pages,
+                 {Form("/Resources<</XObject<</I 13 0 R>>>>", content), MakeImage(), MakeImage(),
+                  SpellStream("", "/A Do")},
+                 Crop);
+    EXPECT_EQ(saved.GetContent(1), content);
+    const CObjectPtr form = saved.GetPage(9)["Resources"]["XObject"]["A"];
+    EXPECT_EQ(form["Resources"]["XObject"]["I"]["Width"].GetInteger(), 64);
 }
 
 // Page 1 draws the image beside itself. Page 2 is too much to read, or damaged; it may show the image, as
