@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <vector>
 
 namespace platform {
 
@@ -8,6 +9,10 @@ namespace platform {
 // system has them, and the small ones at its ends are mapped all at once. That takes less than 4 MB before it
 // is needed, whatever the size, and concerns no other memory.
 void PrepareToFill(void* memory, std::size_t size);
+
+// The same for an empty vector that will get so many bytes. A large one has room to spare, so that its end
+// can be a large page, too.
+void ReserveToFill(std::vector<unsigned char>& bytes, std::size_t size);
 
 // For a mapped file: what has been looked at leaves the memory, and is read again when it is needed.
 void ForgetPages(const void* file, std::size_t size);

@@ -36,8 +36,7 @@ void Interpolate(const unsigned char* before, const unsigned char* near, const u
 
 std::vector<unsigned char> MakeSamples(std::size_t count) {
     std::vector<unsigned char> samples;
-    samples.reserve(count);
-    platform::PrepareToFill(samples.data(), count);
+    platform::ReserveToFill(samples, count);
     samples.resize(count);
     return samples;
 }

@@ -14,8 +14,7 @@ constexpr std::size_t kLargestClaim = std::size_t{1} << 28; // to be believed wi
 
 // Takes memory as the samples come: headers claim any size.
 bool ReadSamples(BSE::IByteStream& from, std::vector<unsigned char>& to, std::size_t size) {
-    to.reserve(std::min(size, kLargestClaim));
-    platform::PrepareToFill(to.data(), to.capacity());
+    platform::ReserveToFill(to, std::min(size, kLargestClaim));
     while (to.size() < size) {
         const std::size_t start = to.size(), count = std::min(size - start, kBlockSize);
         to.resize(start + count);
