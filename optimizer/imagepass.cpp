@@ -191,7 +191,9 @@ void CImagePass::SimplifyMasks(CWork& work) {
         work.hasOtherMasks = true;
     }
     if (!m_options.reduceColorComplexity) return;
-    if (softMask && !image.IsTiedToSamples()) return SimplifySoftMask(work, softMask);
+    // Readers disagree about a stencil in the place of a soft mask.
+    if (softMask && !softMask.IsImageMask() && !image.IsTiedToSamples())
+        return SimplifySoftMask(work, softMask);
     if (softMask || !mask.IsStream()) return;
     const CDistinctColors& colors = GetMaskColors({mask, m_input.GetColorSpaces()});
     if (colors.count != TColorCount::One || !colors.first.IsAll(0)) return;

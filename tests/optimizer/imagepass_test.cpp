@@ -290,6 +290,7 @@ TEST(ImagePass, SoftMasksBecomeStencilsWhereThatLooksTheSame) {
              {mask(0, '\x80'), "soft mask"},
              {mask('\xFF', '\xFF'), "none"},
              {mask(0, 0), "soft mask"},
+             {Image(8, 64, 1, "/ImageMask true", std::string(32, 0) + std::string(32, '\xFF')), "soft mask"},
          }) {
         CSaved saved({image("/SMask 7 0 R/Mask[0 0]"), image("/Intent/Perceptual/SMask 7 0 R"), softMask},
                      Reduce(), draw);
