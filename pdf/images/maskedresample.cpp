@@ -153,9 +153,13 @@ bool CMaskedResampleFilter::LoadRow(int row) {
 
 // Each from the mean opacity of what lies on its pixel.
 bool CMaskedResampleFilter::ReadWeights(int sourceRow) {
+    const auto [top, bottom] = FindInMask(sourceRow, m_format.height, m_opacity.height);
+    // A very wide row of the mask may lie on very many of the image.
+    if (sourceRow > 0 &&
+        FindInMask(sourceRow - 1, m_format.height, m_opacity.height) == std::pair(top, bottom))
+        return true;
     m_maskRow.resize(static_cast<std::size_t>(m_opacity.width));
     m_maskSums.assign(m_maskRow.size(), 0);
-    const auto [top, bottom] = FindInMask(sourceRow, m_format.height, m_opacity.height);
     for (int y = top; y < bottom; ++y) {
         // The first one may lie on the row before as well.
         for (; m_nextMaskRow <= y; ++m_nextMaskRow) {

@@ -46,17 +46,14 @@ void AddToBoxes(const std::uint32_t* from, const std::vector<int>& widths, std::
 // Black and white again from the means of an image that was; null where that would show something else.
 BSE::CByteStreamPtr MakeBitonal(CImage& source, const BSE::CByteStreamPtr& means, int width, int height,
                                 TDitheringMode mode) {
-    const CColorSpace* const space = source.GetColorSpace();
-    const auto bitonal =
-        BSE::MakeObject<CConvertToBitonalFilter>(means, CImageFormat{space, 8, width, height}, mode);
-    const auto held = BSE::MakeObject<BSE::CMemoryStream>();
-    if (!bitonal->IsValid() || bitonal->GetLength() > kMostHeld || !bitonal->Rewind() ||
-        !held->CopyFrom(bitonal.Get(), static_cast<std::uint64_t>(bitonal->GetLength())))
+    const auto bitonal = BSE::MakeObject<CConvertToBitonalFilter>(
+        means, CImageFormat{source.GetColorSpace(), 8, width, height}, mode);
+    if (!bitonal->IsValid() || bitonal->GetLength() > kMostHeld || !bitonal->Rewind()) return {};
+    std::vector<unsigned char> rows(static_cast<std::size_t>(bitonal->GetLength()));
+    if (bitonal->ReadAll(rows.data(), rows.size()) != rows.size() ||
+        !KeepsStrokesAndTones(source, rows, width, height, mode))
         return {};
-    const bool isSame = KeepsStrokesAndTones({source.GetSampleStream(), source.GetFormat()},
-                                             {held, {space, 1, width, height}}, source.GetResolutionX(),
-                                             source.GetResolutionY(), mode);
-    return isSame && held->Rewind() ? held : nullptr;
+    return BSE::MakeObject<BSE::CMemoryStream>(std::span<const unsigned char>(rows));
 }
 
 } // namespace

@@ -1,12 +1,14 @@
 #include "pdf/images/scalingloss.h"
 
+#include "pdf/images/image.h"
 #include "pdf/images/resample.h"
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
-#include <deque>
 #include <numeric>
+#include <string_view>
 #include <utility>
 
 namespace PDF {
@@ -15,37 +17,52 @@ namespace {
 // Lengths are in millimetres on the page.
 constexpr double kInch = 25.4;
 
-// What counts as a lost stroke of one colour.
+// Lost pixels that touch each other make a piece. Which pieces tell of a lost stroke:
 struct CStrokeRule {
-    double shortest;     // a lost piece of this length is one
-    double widestGap;    // within a piece, which may be a dotted line; wider, and dust joins up
-    double longestSpeck; // longer pieces are fragments, see kMostFragments
+    double alone;     // one of this length,
+    double inPairs;   // or two of this length within kPairDistance
+    double widestGap; // pixels that are no further apart count as touching
 };
-// Ink is the rarer colour. Its millimetre is short of the two ends, which stay where they touch another
-// stroke.
-constexpr CStrokeRule kInk = {0.8, 0.12, 0.4};
-// Dithering moves the dots of a light gray, which would join up across gaps.
-constexpr CStrokeRule kDitheredInk = {kInk.shortest, 0, kInk.longestSpeck};
+// A stroke stays where it meets another one, and here and there where it slants: of a millimetre, half may be
+// all that is lost, or two quarters. With shorter pieces dust would count, with longer ones a plus sign could
+// become a minus.
+constexpr CStrokeRule kInk = {0.48, 0.25, 0};
+// With wider gaps or shorter pieces, grains of dust would join up to a dotted line.
+constexpr CStrokeRule kDottedInk = {0.8, 0.8, 0.12};
 // Narrow gaps between letters close on every scan, and mean nothing: only whole strokes count.
-constexpr CStrokeRule kPaper = {1, 0, 1};
+constexpr CStrokeRule kPaper = {1, 1, 0};
 
-// Fragments are the dashes of a line, the hairlines of small letters, or the gaps in a stroke that falls
-// apart. They are a stroke when they add up to this length, within kNeighborhood to each side.
-constexpr double kMostFragments = 1.5;
-constexpr double kNeighborhood = 5;
+// From one letter to the next, for a line that strikes them out. Further, and unrelated hairs make a pair.
+constexpr double kPairDistance = 2;
 
-// Tones are compared in square tiles of this side: large enough to hold a few dots of a halftone.
+// Ink is the rarer colour of the image. The other one is ink too where it stands on a ground of that, as the
+// white letters in a table's black head do. The ground is a square that reaches this far to each side: a
+// smaller one would fit into a heavy headline, a larger one would miss the table's head.
+constexpr double kGroundDistance = 2.5;
+// The part of it that has to be ink. Lower, and bold text is a ground for the gaps between its letters;
+// higher, and bold white letters leave too little of theirs.
+constexpr double kLeastInkOfGround = 0.55;
+// To each side. It bounds the time where a host asks for a very high resolution.
+constexpr int kMostGroundBoxes = 32;
+
+// Tones are compared in square tiles of this side: a smaller one wouldn't hold a few dots of a halftone,
+// larger ones would miss small areas.
 constexpr double kTileSide = 1;
 
 // An area has changed its tone when all tiles of a square have, in the same direction. Text gets bolder or
 // thinner by a tenth in single tiles, but not between its lines: the larger the square, the less it may
-// change.
+// change. With lower limits pages of text keep their resolution, with higher ones grays shift visibly.
 struct CToneLimit {
     int tiles;         // on a side
     double change;     // black to white is 1
     double partOfDots; // and at least this part of the rarer colour has gone
 };
-constexpr CToneLimit kToneLimits[] = {{3, 0.15, 0}, {4, 0.07, 0}, {6, 0.04, 0}, {3, 0.015, 0.5}};
+constexpr CToneLimit kToneLimits[] = {
+    {3, 0.15, 0},
+    {4, 0.07, 0},
+    {6, 0.04, 0},
+    {3, 0.015, 0.5}, // a light shade that vanishes; a lighter one is dust
+};
 
 // Some dozens of bytes are held for each column, and a few bytes of a file can claim any width.
 constexpr int kWidestImage = 1 << 17;
@@ -54,6 +71,13 @@ constexpr int kWidestImage = 1 << 17;
 using CColors = std::vector<unsigned char>;
 constexpr unsigned char kBlack = 1;
 constexpr unsigned char kWhite = 2;
+
+// The next pixel of this colour, or the width of the row.
+int FindColor(const CColors& row, int from, unsigned char color) {
+    const std::string_view pixels(reinterpret_cast<const char*>(row.data()), row.size());
+    return static_cast<int>(
+        std::min(pixels.find(static_cast<char>(color), static_cast<std::size_t>(from)), pixels.size()));
+}
 
 // One direction of the two images.
 struct CAxis {
@@ -65,8 +89,8 @@ struct CAxis {
     [[nodiscard]] int CountPixels(double length) const {
         return static_cast<int>(std::min<double>(length / pixelLength + 0.5, pixels));
     }
-    [[nodiscard]] int CountBoxesOfTile() const {
-        return std::max(static_cast<int>(std::int64_t{CountPixels(kTileSide)} * boxes / pixels), 1);
+    [[nodiscard]] int CountBoxes(double length) const {
+        return std::max(static_cast<int>(std::int64_t{CountPixels(length)} * boxes / pixels), 1);
     }
     // How far an edge may move, in pixels: by half a box, rounded up, or with dithering by a whole one.
     [[nodiscard]] int GetReach(bool isDithered) const {
@@ -79,21 +103,20 @@ class CLostStrokes {
 public:
     CLostStrokes(unsigned char color, const CAxis& x, const CAxis& y, const CStrokeRule& rule)
         : m_color(color), m_rule(rule), m_x(x), m_y(y), m_stepX(x.CountPixels(rule.widestGap) + 1),
-          m_stepY(y.CountPixels(rule.widestGap) + 1), m_columns(static_cast<std::size_t>(x.pixels)) {}
+          m_stepY(y.CountPixels(rule.widestGap) + 1), m_columns(static_cast<std::size_t>(x.pixels)),
+          m_waiting(m_columns.size()) {}
 
     void AddRow(const CColors& lost, int row) {
-        int left = 0;
-        int right = -1;
-        for (int x = 0; x < m_x.pixels; ++x) {
-            if ((lost[static_cast<std::size_t>(x)] & m_color) == 0) continue;
-            if (right >= 0 && x - right > m_stepX) AddRun(left, std::exchange(right, -1), row);
-            if (right < 0) left = x;
-            right = x;
+        for (int left = FindColor(lost, 0, m_color); left < m_x.pixels;) {
+            int right = left;
+            int next = 0;
+            while ((next = FindColor(lost, right + 1, m_color)) < m_x.pixels && next - right <= m_stepX)
+                right = next;
+            AddRun(left, right, row);
+            left = next;
         }
-        if (right >= 0) AddRun(left, right, row);
     }
     [[nodiscard]] bool IsFound() const { return m_isFound; }
-    [[nodiscard]] unsigned char GetColor() const { return m_color; }
 
 private:
     // The pixels at its bounds belong to it.
@@ -102,11 +125,6 @@ private:
         int right = 0;
         int top = 0;
         int bottom = -1; // no piece
-    };
-    struct CFragment {
-        int column;
-        int row;
-        double length;
     };
 
     // A run continues the pieces that end just above it.
@@ -122,34 +140,29 @@ private:
         }
         std::fill(m_columns.begin() + left, m_columns.begin() + right + 1, piece);
         const double length = GetLength(piece);
-        m_isFound |= length >= m_rule.shortest;
-        if (length > known) AddFragment({left, row, length - known});
+        m_isFound |= length >= m_rule.alone;
+        if (length >= m_rule.inPairs && known < m_rule.inPairs && !m_isFound) FindPartner(left, row);
     }
 
-    // 0 for a speck.
     [[nodiscard]] double GetLength(const CPiece& piece) const {
-        const double length = std::hypot((piece.right - piece.left + 1) * m_x.pixelLength,
-                                         (piece.bottom - piece.top + 1) * m_y.pixelLength);
-        return length > m_rule.longestSpeck ? length : 0;
+        return std::hypot((piece.right - piece.left + 1) * m_x.pixelLength,
+                          (piece.bottom - piece.top + 1) * m_y.pixelLength);
     }
 
-    void AddFragment(const CFragment& fragment) {
-        m_fragments.push_back(fragment);
-        while ((fragment.row - m_fragments.front().row) * m_y.pixelLength > 2 * kNeighborhood)
-            m_fragments.pop_front();
-        double sum = 0;
-        for (const CFragment& other : m_fragments)
-            if (std::abs(other.column - fragment.column) * m_x.pixelLength <= kNeighborhood)
-                sum += other.length;
-        m_isFound |= sum >= kMostFragments;
+    // For a piece that has just become long enough here. It waits for a later one, too.
+    void FindPartner(int column, int row) {
+        const int distance = m_x.CountPixels(kPairDistance);
+        for (int x = std::max(column - distance, 0); x <= std::min(column + distance, m_x.pixels - 1); ++x)
+            m_isFound |= row < m_waiting[static_cast<std::size_t>(x)];
+        m_waiting[static_cast<std::size_t>(column)] = std::int64_t{row} + m_y.CountPixels(kPairDistance) + 1;
     }
 
     const unsigned char m_color;
     const CStrokeRule m_rule;
     const CAxis m_x, m_y;
-    const int m_stepX, m_stepY;        // to the furthest pixel that is a neighbour
-    std::vector<CPiece> m_columns;     // the piece that was last seen in each, as it was then
-    std::deque<CFragment> m_fragments; // what the pieces have grown by, in the rows that are still near
+    const int m_stepX, m_stepY;          // to the furthest pixel that is a neighbour
+    std::vector<CPiece> m_columns;       // the piece that was last seen in each, as it was then
+    std::vector<std::int64_t> m_waiting; // for each, the row before which a piece there finds a partner
     bool m_isFound = false;
 };
 
@@ -157,7 +170,7 @@ private:
 class CChangedTones {
 public:
     CChangedTones(const CAxis& x, const CAxis& y)
-        : m_x(x), m_y(y), m_tileWidth(x.CountBoxesOfTile()), m_tileHeight(y.CountBoxesOfTile()),
+        : m_x(x), m_y(y), m_tileWidth(x.CountBoxes(kTileSide)), m_tileHeight(y.CountBoxes(kTileSide)),
           m_source(static_cast<std::size_t>(x.pixels)), m_scaled(static_cast<std::size_t>(x.boxes)) {
         for (CSquares& squares : m_squares) squares.resize(static_cast<std::size_t>(x.boxes / m_tileWidth));
     }
@@ -220,56 +233,78 @@ private:
     bool m_isFound = false;
 };
 
-class CColorReader {
-public:
-    explicit CColorReader(const CBitonalRows& rows)
-        : m_samples(*rows.samples), m_packed(rows.format.GetRowSize()),
-          m_width(static_cast<std::size_t>(rows.format.width)) {}
+void UnpackColors(const unsigned char* packed, int width, CColors& row) {
+    row.resize(static_cast<std::size_t>(width));
+    UnpackSamples(packed, row.data(), row.size(), 1, kWhite - kBlack);
+    for (unsigned char& color : row) color += kBlack;
+}
 
-    bool Read(CColors& row) {
-        if (m_samples.ReadAll(m_packed.data(), m_packed.size()) != m_packed.size()) return false;
-        row.resize(m_width);
-        UnpackSamples(m_packed.data(), row.data(), m_width, 1, kWhite - kBlack);
-        for (unsigned char& color : row) color += kBlack;
-        return true;
+// Tells the colours of the scaled rows, which belong to the caller, and where these are ink.
+class CScaledImage {
+public:
+    CScaledImage(std::span<const unsigned char> bits, const CAxis& x, const CAxis& y)
+        : m_bits(bits), m_width(x.boxes), m_height(y.boxes),
+          m_groundX(std::min(x.CountBoxes(kGroundDistance), kMostGroundBoxes)),
+          m_groundY(std::min(y.CountBoxes(kGroundDistance), kMostGroundBoxes)),
+          m_ink(GetWhitePart(0, 0, m_width, m_height) < 0.5 ? kWhite : kBlack) {}
+
+    void GetRow(int y, CColors& row) const { UnpackColors(FindRow(y), m_width, row); }
+    [[nodiscard]] unsigned char GetInk() const { return m_ink; }
+    [[nodiscard]] bool HasGroundOfInk(int x, int y) const {
+        const double white =
+            GetWhitePart(std::max(x - m_groundX, 0), std::max(y - m_groundY, 0),
+                         std::min(x + m_groundX + 1, m_width), std::min(y + m_groundY + 1, m_height));
+        return (m_ink == kWhite ? white : 1 - white) >= kLeastInkOfGround;
     }
 
 private:
-    BSE::IByteStream& m_samples;
-    std::vector<unsigned char> m_packed;
-    const std::size_t m_width;
-};
+    [[nodiscard]] const unsigned char* FindRow(int y) const {
+        return &m_bits[static_cast<std::size_t>(std::int64_t{y} * ((m_width + 7) / 8))];
+    }
 
-unsigned char FindRarerColor(const CBitonalRows& image) {
-    CColorReader reader(image);
-    std::int64_t white = 0;
-    for (CColors row; reader.Read(row);) white += std::ranges::count(row, kWhite);
-    return 2 * white < std::int64_t{image.format.width} * image.format.height ? kWhite : kBlack;
-}
+    // Of the whole bytes that hold these columns. The bits behind a row's end are 0.
+    [[nodiscard]] double GetWhitePart(int left, int top, int right, int bottom) const {
+        const int first = left / 8;
+        const int end = (right + 7) / 8;
+        std::int64_t white = 0;
+        for (int y = top; y < bottom; ++y)
+            for (const unsigned char byte : std::span(FindRow(y) + first, FindRow(y) + end))
+                white += std::popcount(byte);
+        return static_cast<double>(white) / (std::min(8 * end, m_width) - 8 * first) / (bottom - top);
+    }
+
+    const std::span<const unsigned char> m_bits;
+    const int m_width, m_height;
+    const int m_groundX, m_groundY; // boxes to each side
+    const unsigned char m_ink;
+};
 
 // Goes down both images. A pixel is lost when the scaled image doesn't have its colour within reach.
 class CComparison {
 public:
-    CComparison(const CBitonalRows& source, const CBitonalRows& scaled, const CAxis& x, const CAxis& y,
-                unsigned char ink, bool isDithered)
-        : m_source(source), m_scaled(scaled), m_y(y), m_isDithered(isDithered),
+    CComparison(BSE::IByteStream& source, std::span<const unsigned char> scaled, const CAxis& x,
+                const CAxis& y, bool isDithered)
+        : m_source(source), m_scaled(scaled, x, y), m_x(x), m_y(y), m_isDithered(isDithered),
           m_reachY(y.GetReach(isDithered)), m_reachX(static_cast<std::size_t>(x.GetReach(isDithered))),
-          m_ink(ink, x, y, isDithered ? kDitheredInk : kInk),
-          m_paper(ink == kBlack ? kWhite : kBlack, x, y, kPaper), m_tones(x, y) {
+          m_paperColor(m_scaled.GetInk() == kBlack ? kWhite : kBlack), m_ink(m_scaled.GetInk(), x, y, kInk),
+          m_dottedInk(m_scaled.GetInk(), x, y, kDottedInk), m_paper(m_paperColor, x, y, kPaper),
+          m_tones(x, y), m_packed(BSE::ComputeRowSize(x.pixels, 1, 1)) {
         for (int box = 0; box < x.boxes; ++box)
             m_boxes.resize(static_cast<std::size_t>(x.GetStart(box + 1)), static_cast<std::uint32_t>(box));
     }
 
     bool FindsNoLoss() {
-        if (!ReadRowBelow()) return false;
+        LoadRowBelow(0);
         m_here = m_below; // the first and the last row are their own neighbours
         for (int box = 0; box < m_y.boxes; ++box) {
             std::swap(m_above, m_here);
             m_here = m_below;
-            if (box + 1 < m_y.boxes && !ReadRowBelow()) return false;
-            if (!CompareRows(m_y.GetStart(box), m_y.GetStart(box + 1))) return false;
+            if (box + 1 < m_y.boxes) LoadRowBelow(box + 1);
+            if (!CompareRows(box)) return false;
             m_tones.AddScaledRow(m_here.colors, box);
-            if (m_ink.IsFound() || m_paper.IsFound() || (m_tones.IsFound() && !m_isDithered)) return false;
+            if (m_ink.IsFound() || m_paper.IsFound()) return false;
+            // Dithering moves the dots of a gray, and keeps its tone.
+            if (!m_isDithered && (m_dottedInk.IsFound() || m_tones.IsFound())) return false;
         }
         return true;
     }
@@ -280,8 +315,8 @@ private:
         CColors inReach; // of each column of the source
     };
 
-    bool ReadRowBelow() {
-        if (!m_scaled.Read(m_below.colors)) return false;
+    void LoadRowBelow(int box) {
+        m_scaled.GetRow(box, m_below.colors);
         const std::size_t width = m_boxes.size();
         m_row.assign(width + 2 * m_reachX, 0);
         unsigned char* const wide = m_row.data();
@@ -292,59 +327,74 @@ private:
         // No box is narrower than the reach, so none lies between these three.
         for (std::size_t x = 0, reach = m_reachX; x < width; ++x)
             to[x] = wide[x] | wide[x + reach] | wide[x + 2 * reach];
-        return true;
     }
 
     // Those of the source that make up one row of boxes.
-    bool CompareRows(int top, int bottom) {
+    bool CompareRows(int box) {
+        const int top = m_y.GetStart(box);
+        const int bottom = m_y.GetStart(box + 1);
         for (int y = top; y < bottom; ++y) {
-            if (!m_source.Read(m_row)) return false;
+            if (m_source.ReadAll(m_packed.data(), m_packed.size()) != m_packed.size()) return false;
+            UnpackColors(m_packed.data(), m_x.pixels, m_row);
             m_tones.AddSourceRow(m_row);
-            const unsigned char lost = LeaveLost(m_row, y - top < m_reachY ? m_above : m_here,
-                                                 bottom - y <= m_reachY ? m_below : m_here);
-            for (CLostStrokes* strokes : {&m_ink, &m_paper})
-                if ((lost & strokes->GetColor()) != 0) strokes->AddRow(m_row, y);
+            LeaveLost(m_row, y - top < m_reachY ? m_above : m_here,
+                      bottom - y <= m_reachY ? m_below : m_here);
+            m_paper.AddRow(m_row, y);
+            m_dottedInk.AddRow(m_row, y); // not yet the pinholes in black areas, which lie as close as dots
+            MarkWritingOnInk(box);
+            m_ink.AddRow(m_row, y);
         }
         return true;
     }
 
-    // Clears the other pixels, and tells which colours are left.
-    unsigned char LeaveLost(CColors& row, const CScaledRow& upper, const CScaledRow& lower) const {
+    // Lost paper counts as ink where it is white writing on black, or the other way round.
+    void MarkWritingOnInk(int box) {
+        int asked = -1; // eight boxes in a row have one ground, to save time
+        bool isWriting = false;
+        for (int x = -1; (x = FindColor(m_row, x + 1, m_paperColor)) < m_x.pixels;) {
+            const auto middle = static_cast<int>(m_boxes[static_cast<std::size_t>(x)] / 8 * 8 + 4);
+            if (std::exchange(asked, middle) != middle) isWriting = m_scaled.HasGroundOfInk(middle, box);
+            if (isWriting) m_row[static_cast<std::size_t>(x)] = m_scaled.GetInk();
+        }
+    }
+
+    // Clears the other pixels.
+    void LeaveLost(CColors& row, const CScaledRow& upper, const CScaledRow& lower) const {
         const unsigned char* const first = upper.inReach.data();
         const unsigned char* const second = m_here.inReach.data();
         const unsigned char* const third = lower.inReach.data();
-        unsigned char lost = 0;
         for (std::size_t x = 0; unsigned char& color : row) {
             color &= static_cast<unsigned char>(~(first[x] | second[x] | third[x]));
-            lost |= color;
             ++x;
         }
-        return lost;
     }
 
-    CColorReader m_source, m_scaled;
-    const CAxis m_y;
+    BSE::IByteStream& m_source;
+    const CScaledImage m_scaled;
+    const CAxis m_x, m_y;
     const bool m_isDithered;
     const int m_reachY;
     const std::size_t m_reachX;
-    CLostStrokes m_ink, m_paper;
+    const unsigned char m_paperColor;
+    CLostStrokes m_ink, m_dottedInk, m_paper;
     CChangedTones m_tones;
-    std::vector<std::uint32_t> m_boxes; // of each column of the source
+    std::vector<unsigned char> m_packed; // a row of the source
+    std::vector<std::uint32_t> m_boxes;  // of each column of the source
     CScaledRow m_above, m_here, m_below;
     CColors m_row;
 };
 
 } // namespace
 
-bool KeepsStrokesAndTones(const CBitonalRows& source, const CBitonalRows& scaled, double resolutionX,
-                          double resolutionY, TDitheringMode mode) {
-    const bool isMeasurable = resolutionX > 0 && resolutionY > 0 && source.format.width <= kWidestImage;
-    if (!isMeasurable || !scaled.samples->Rewind()) return false;
-    const unsigned char ink = FindRarerColor(scaled);
-    if (!source.samples->Rewind() || !scaled.samples->Rewind()) return false;
-    const CAxis x{source.format.width, scaled.format.width, kInch / resolutionX};
-    const CAxis y{source.format.height, scaled.format.height, kInch / resolutionY};
-    return CComparison(source, scaled, x, y, ink, mode != TDitheringMode::None).FindsNoLoss();
+bool KeepsStrokesAndTones(CImage& source, std::span<const unsigned char> scaled, int width, int height,
+                          TDitheringMode mode) {
+    const CAxis x{source.GetWidth(), width, kInch / source.GetResolutionX()};
+    const CAxis y{source.GetHeight(), height, kInch / source.GetResolutionY()};
+    const bool isMeasurable =
+        source.GetResolutionX() > 0 && source.GetResolutionY() > 0 && x.pixels <= kWidestImage;
+    const BSE::CByteStreamPtr samples = source.GetSampleStream();
+    return isMeasurable && samples->Rewind() &&
+           CComparison(*samples, scaled, x, y, mode != TDitheringMode::None).FindsNoLoss();
 }
 
 } // namespace PDF

@@ -4,18 +4,16 @@
 
 #include "pdf/images/bitonal.h"
 
+#include <span>
+
 namespace PDF {
 
-// Rows of one bit a pixel.
-struct CBitonalRows {
-    BSE::CByteStreamPtr samples;
-    CImageFormat format;
-};
+class CImage;
 
-// Whether `scaled`, made by CResampleFilter and then in this mode, still has the strokes of either colour
-// that `source` has, and the tones of its areas; dithering is trusted to keep the tones. Specks may go. The
-// resolutions are the source's. Reads both from their start, a few rows at a time; false when one is missing.
-[[nodiscard]] bool KeepsStrokesAndTones(const CBitonalRows& source, const CBitonalRows& scaled,
-                                        double resolutionX, double resolutionY, TDitheringMode mode);
+// Whether `scaled`, the rows that CResampleFilter and then this mode have made of a bitonal image, still has
+// its strokes of either colour and the tones of its areas; dithering is trusted to keep the tones. Specks may
+// go. Reads the image's samples from their start; false when some are missing, or its resolution isn't set.
+[[nodiscard]] bool KeepsStrokesAndTones(CImage& source, std::span<const unsigned char> scaled, int width,
+                                        int height, TDitheringMode mode);
 
 } // namespace PDF

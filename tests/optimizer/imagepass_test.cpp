@@ -380,6 +380,14 @@ TEST(ImagePass, ScalesBlackAndWhiteOnlyWhereStrokesAndTonesStay) {
              {"slanting", [](int x, int y) { return x + y == 99 && x > 40 && x < 60; }, false},
              {"between two stems",
               [&](int x, int y) { return bar(90, 91, 24, 1)(x, y) || (x / 6 == 14 || x / 6 == 19); }, false},
+             {"across a stem", [&](int x, int y) { return bar(81, 91, 24, 1)(x, y) || x / 6 == 15; }, false},
+             {"through bold letters", [&](int x, int y) { return x < 96 && (y == 91 || x % 36 < 24); },
+              false},
+             {"white, across a white stem in a black bar",
+              [&](int x, int y) { return x < 210 && !bar(81, 91, 24, 1)(x, y) && x / 6 != 15; }, false},
+             {"gaps between bold letters",
+              [&](int x, int y) { return bar(90, 90, 90, 18)(x, y) && x % 18 != 10; }, true},
+             {"pinholes", [](int x, int y) { return x < 210 && (x % 41 >= 4 || y % 37 != 0); }, true},
              {"dotted", [](int x, int y) { return y == 91 && x % 3 == 0; }, false},
              {"dashed", [](int x, int y) { return y == 91 && x % 24 < 12; }, false},
              {"white in a black bar", [](int x, int y) { return x < 90 && y != 91; }, false},
@@ -413,6 +421,18 @@ TEST(ImagePass, MeasuresStrokesByTheResolutionOfTheirDirection) {
         CSaved saved({Image(1200, 300, 1, "/ImageMask true", bits)}, ScaleUncoded);
         EXPECT_EQ(saved.Get("X")["Width"].GetInteger(), width);
     }
+}
+
+// These would take hours if each row were compared with all before it, or with the whole width of a mask.
+TEST(ImagePass, ScalesImagesOfExtremeShapes) {
+    constexpr int kLong = 2000000;
+    const std::string gray = "/ColorSpace/DeviceGray";
+    CSaved line({Image(8, kLong, 1, gray, std::string(kLong, '\xEF'))}, ScaleUncoded, "1 0 0 2 0 0 cm /X Do");
+    EXPECT_EQ(line.Get("X")["Height"].GetInteger(), kLong);
+    const std::string noise = Noise(2 * kLong);
+    CSaved masked({Image(2, kLong, 8, gray + "/SMask 6 0 R", noise), Image(kLong, 2, 8, gray, noise)},
+                  ScaleUncoded);
+    EXPECT_EQ(masked.Get("X")["Height"].GetInteger(), 150);
 }
 
 TEST(ImagePass, KeepsTheResolutionOfBarCodes) {
