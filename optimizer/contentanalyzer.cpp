@@ -422,9 +422,11 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         .isBlended = GetBlending(GetState().GetRare()) != std::array<bool, 3>{},
     };
     m_findings.drawsImages = true;
-    m_analysis.AddParts(representative);
     const auto [record, isNew] = m_analysis.results.images.try_emplace(representative.GetObjNumber(), use);
-    if (!isNew) record->second.Add(use);
+    if (isNew)
+        m_analysis.AddParts(representative);
+    else
+        record->second.Add(use);
 }
 
 void COptContentAnalyzer::ShowString(std::string_view text) {

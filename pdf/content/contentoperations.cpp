@@ -176,6 +176,13 @@ void CContentParser::ChangeDash(std::vector<double> array, double phase) {
 void CContentParser::ChangeExtGState(std::string_view name) {
     const CObjectPtr entries = m_context->resources.GetExtGState(name);
     if (!entries.IsDictionary()) ReportName(PDF_E_UNKGS, name);
+    // A few bytes of content have all this read again, and a file can make it long.
+    constexpr int usualSize = 64;
+    const int size = entries.GetSize() + entries["D"][0].GetSize();
+    if (size > usualSize && !m_document.GetContentBudget().Take(static_cast<std::uint64_t>(size))) {
+        m_budget.isExceeded = true;
+        return;
+    }
     for (const auto& [key, value] : Entries(entries)) ChangeExtGStateEntry(key, value);
     SetExtGState(name);
 }

@@ -111,7 +111,7 @@ bool CContentParser::Parse(CParserContext& context) {
         EndText();
     }
     m_context = nullptr;
-    return true;
+    return !m_document.GetContentBudget().IsOverdrawn();
 }
 
 bool CContentParser::ReadData() {

@@ -45,7 +45,8 @@ public:
     CContentParser(const CContentParser&) = delete;
     CContentParser& operator=(const CContentParser&) = delete;
 
-    // False when the data can't be read or are too large to be content; some operations may have been called.
+    // False when the data can't be read, or are too large or costly to be content; some operations may have
+    // been called.
     virtual bool Parse(CParserContext& context);
 
     // Everything counts as visible, whatever the document's layers say.

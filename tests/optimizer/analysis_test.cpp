@@ -139,19 +139,25 @@ TEST(Analysis, KeepsAllWhenContentIsOutOfProportion) {
     EXPECT_EQ(analyzed.GetUsedCodes(7), "all");
 }
 
-// 2000 fonts with one list of 2000 glyphs, which are all the same.
-TEST(Analysis, ChargesForGlyphsThatHaveBeenRead) {
-    std::string glyphs, fonts, text;
+// Short content has one long list gone through again and again: that of the glyphs of 2000 fonts, which are
+// all the same glyph, or the dashes of a graphics state.
+TEST(Analysis, ChargesForWhatContentRefersTo) {
+    std::string glyphs, fonts, text, dashes, states;
     for (int i = 0; i < 2000; ++i) {
         const std::string name = "/" + std::to_string(i);
         glyphs += name + " 6 0 R";
         fonts += name + "<</Subtype/Type3/CharProcs 5 0 R/BaseFont" + name + ">>";
         text += name + " 1 Tf (a) Tj ";
+        dashes += "1 1 1 1 1 ";
+        states += "/G gs /G gs /G gs ";
     }
-    const std::string page = "<</Type/Page/Resources<</Font<<" + fonts + ">>>>/Contents 4 0 R>>";
-    CAnalyzed analyzed(SpellFile({"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>", page, SpellStream("", text),
-                                  "<<" + glyphs + ">>", SpellStream("", "0 0 d0")}));
-    EXPECT_TRUE(analyzed.results.isIncomplete);
+    const std::string page = "<</Type/Page/Resources<</Font<<" + fonts + ">>/ExtGState<</G<</D[[" + dashes +
+                             "]0]>>>>>>/Contents 4 0 R>>";
+    for (const std::string& content : {text, states}) {
+        CAnalyzed analyzed(SpellFile({"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>", page, SpellStream("", content),
+                                      "<<" + glyphs + ">>", SpellStream("", "0 0 d0")}));
+        EXPECT_TRUE(analyzed.results.isIncomplete) << content.substr(0, 12);
+    }
 }
 
 // A letterhead of 100 KB under 600 letters.
