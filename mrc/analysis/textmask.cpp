@@ -22,6 +22,13 @@ constexpr int kSmoothingRadius = 4;
 // Pixels over which a scanner blurs black ink. With fewer, the rims of black letters count as faint text and
 // make them bold; with more, faint strokes beside them count as rims and are left out of the mask.
 constexpr int kBlur = 3;
+// Blur makes hairlines paler than stems and narrow gaps darker than paper, so that no threshold keeps both.
+// Each pixel is therefore moved away from the four that lie so many pixels around it. Nearer ones bring out
+// the grain; further ones lie in the next stroke.
+constexpr std::ptrdiff_t kSharpeningReach = 2;
+// Sixteenths of its difference from each of them by which it moves. With fewer, hairlines break and cost
+// pictures; with more, the edges of letters get ragged and cost bytes.
+constexpr int kSharpening = 3;
 
 // Lets thresholds grow by a block in each direction into those that have none.
 void GrowThresholds(CByteImage& map) {
@@ -103,9 +110,14 @@ void RaiseForFaintText(CPageBlocks& blocks, const CByteImage& measured, const CO
 }
 
 // Those of a row of a block, which is as wide as a byte of the mask.
-unsigned char FindLightPixels(const std::uint8_t* row, int limit) {
+unsigned char FindLightPixels(const std::uint8_t* row, std::ptrdiff_t pitch, int limit) {
+    constexpr std::ptrdiff_t reach = kSharpeningReach;
     int bits = 0;
-    for (int x = 0; x < kBlockSize; ++x) bits |= (row[x] >= limit) << (kBlockSize - 1 - x);
+    for (int x = 0; x < kBlockSize; ++x) {
+        const int around = row[x - reach] + row[x + reach] + row[x - reach * pitch] + row[x + reach * pitch];
+        const int sharpened = row[x] + ((kSharpening * (4 * row[x] - around) + 8) >> 4);
+        bits |= (sharpened >= limit) << (kBlockSize - 1 - x);
+    }
     return static_cast<unsigned char>(bits);
 }
 
@@ -126,7 +138,7 @@ void CompleteThresholds(CPageBlocks& blocks, const COCRImage& page) {
 COCRImage ComputeMask(const COCRImage& page, const CPageBlocks& blocks) {
     const CByteImage& thresholds = blocks.thresholds;
     COCRImage mask(page.width, page.height, 1);
-    CGrayBand band(page);
+    CGrayBand band(page, kSharpeningReach);
     for (int y = 0; y < thresholds.GetHeight(); ++y) {
         const std::size_t top = static_cast<std::size_t>(y) * kBlockSize;
         const std::size_t rows = std::min<std::size_t>(kBlockSize, page.height - top);
@@ -142,9 +154,9 @@ COCRImage ComputeMask(const COCRImage& page, const CPageBlocks& blocks) {
                 continue;
             }
             if (!std::exchange(isRead, true)) band.Read(static_cast<std::size_t>(y));
-            const CBlockValues values = band.GetBlock(column);
-            for (std::size_t i = 0; i < rows; ++i)
-                mask.GetRow(top + i)[column] = FindLightPixels(&values[i * kBlockSize], limit) & all;
+            const std::uint8_t* pixels = band.GetPixels(column);
+            for (std::size_t i = 0; i < rows; ++i, pixels += band.GetPitch())
+                mask.GetRow(top + i)[column] = FindLightPixels(pixels, band.GetPitch(), limit) & all;
         }
     }
     return mask;

@@ -97,6 +97,29 @@ TEST(Analysis, MaskHoldsFaintRulesBesideBlackText) {
     EXPECT_LT(lost, pixels / 50);
 }
 
+// Heavy stems, joined by a hairline or parted by a gap as narrow, all as blurred as a scanner leaves them.
+TEST(Analysis, MaskHoldsHairlinesAndNarrowGaps) {
+    const auto cover = [](int position, double from, double to) {
+        return (std::erf((position + 0.5 - from) / 1.5) - std::erf((position + 0.5 - to) / 1.5)) / 2;
+    };
+    const auto shade = [&](int pageX, int pageY) {
+        const int x = pageX % 32, y = pageY % 40;
+        const double stems = cover(x, 3, 9) + cover(x, 16, 21.7) + cover(x, 23.3, 29);
+        return 245 - 220 * (stems * cover(y, 6, 34) + cover(x, 9, 16) * cover(y, 19.85, 21.15));
+    };
+    CInternalEngine engine;
+    const COCRImage page = DrawPage(320, 320, 8, 1, shade);
+    ASSERT_TRUE(engine.SetPage(page) && engine.Recognize());
+    int broken = 0, closed = 0;
+    for (int y = 20; y < 320; y += 40)
+        for (int x = 0; x < 320; x += 32) {
+            broken += GetBit(*engine.GetMask(), x + 12, y);
+            closed += !GetBit(*engine.GetMask(), x + 22, y);
+        }
+    EXPECT_EQ(broken, 0);
+    EXPECT_EQ(closed, 0);
+}
+
 // Bars, tinted rows of a table, and bars with white text, between black lines on paper. Some are framed.
 TEST(Analysis, MaskHoldsTextOnDarkGrounds) {
     struct CCase {
