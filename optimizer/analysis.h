@@ -44,6 +44,8 @@ struct CImageRecord {
     // Drawn half transparent, through a soft mask or blended with what is below it. It must stay one image
     // then: of two that lie on each other, the lower one would show through.
     bool isBlended = false;
+    // Drawn on an image just before it, as the pictures of a page in layers are.
+    bool liesOnImage = false;
 
     [[nodiscard]] bool IsVisible() const { return x0 < x1 && y0 < y1; }
     void Add(const CImageRecord& other) { // one more place
@@ -55,6 +57,7 @@ struct CImageRecord {
         resolutionY = std::min(resolutionY, other.resolutionY);
         isDrawnByCopies |= other.isDrawnByCopies;
         isBlended |= other.isBlended;
+        liesOnImage |= other.liesOnImage;
     }
 };
 

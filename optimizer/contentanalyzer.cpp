@@ -420,6 +420,7 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         .resolutionY = height * 72.0 / std::hypot(place.c, place.d),
         .isDrawnByCopies = m_place.isCopied,
         .isBlended = GetBlending(GetState().GetRare()) != std::array<bool, 3>{},
+        .liesOnImage = StackImage(place),
     };
     m_findings.drawsImages = true;
     const auto [record, isNew] = m_analysis.results.images.try_emplace(representative.GetObjNumber(), use);
@@ -427,6 +428,17 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         m_analysis.AddParts(representative);
     else
         record->second.Add(use);
+}
+
+// Its middle tells, for edges are rounded.
+bool COptContentAnalyzer::StackImage(const BSE::CTransformMatrix& place) {
+    BSE::CPoint middle{0.5, 0.5};
+    middle.Transform(place);
+    const auto& [left, bottom, right, top] = m_lowestImage;
+    if (middle.x > left && middle.x < right && middle.y > bottom && middle.y < top) return true;
+    m_lowestImage = {0, 0, 1, 1};
+    m_lowestImage.Transform(place);
+    return false;
 }
 
 void COptContentAnalyzer::ShowString(std::string_view text) {

@@ -118,6 +118,7 @@ private:
     void UseColor(std::string_view pattern, const CPaint& paint);
     void AddPoint(double x, double y);
     [[nodiscard]] BSE::CRect GetVisibleBox(const BSE::CTransformMatrix& space) const;
+    bool StackImage(const BSE::CTransformMatrix& place); // whether it lies on another
     void FindTransferFunctions(const CObjectPtr& extGState);
     void FindDefaultSpaces(const CResources& resources);
     void AnalyzePattern(std::string_view name, const CObjectPtr& pattern);
@@ -137,7 +138,8 @@ private:
     const BSE::CByteStreamPtr m_content;
     const CContentPlace m_place;
     CFindings m_findings;
-    // Both in the space that the content starts from.
+    // All in the space that the content starts from.
+    BSE::CRect m_lowestImage; // around the last one that didn't lie on another
     BSE::CRect m_clip;
     std::optional<BSE::CRect> m_path;
     bool m_isClipPending = false;

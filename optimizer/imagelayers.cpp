@@ -10,7 +10,6 @@
 #include "mrc/layers.h"
 #include "mrc/pictures.h"
 #include "mrc/strokes.h"
-#include "optimizer/datasize.h"
 #include "optimizer/tiffdocument.h"
 #include "pdf/core/imageinfo.h"
 #include "pdf/core/indirect.h"
@@ -200,7 +199,7 @@ constexpr double kLeastPage = 10;
 // letters.
 class CPieceCoder {
 public:
-    enum class Content { Photographs, TextAndPhotographs, Drawings };
+    enum class Content { Drawings, TextAndPhotographs, Photographs }; // by the quality that they need
 
     CPieceCoder(TIFF::COCRImage& page, const TIFF::CStrokes& strokes, CLayerCoder& coder,
                 const COptions& options)
@@ -213,13 +212,15 @@ public:
     // Otherwise the page is coded like pictures.
     [[nodiscard]] bool HasJPEG2000() const { return m_isPossible; }
 
-    // With every stroke: where the quality for its content loses too many, that for photographs has to serve,
+    // With every stroke: where the quality for its content loses too many, the next better one has to serve,
     // and at last all that the options give.
     [[nodiscard]] std::optional<CImageLayers> Code(Content content) const {
         if (!m_isPossible) return CodePicture(m_page, m_coder, m_options);
-        std::optional<CImageLayers> whole = CodeWithStrokes(content);
-        if (!whole && content != Content::Photographs) whole = CodeWithStrokes(Content::Photographs);
-        return whole ? std::move(whole) : CodeWithFullQuality();
+        for (const Content tried : {Content::Drawings, Content::TextAndPhotographs, Content::Photographs}) {
+            if (tried < content) continue;
+            if (std::optional<CImageLayers> whole = CodeWithStrokes(tried)) return whole;
+        }
+        return CodeWithFullQuality();
     }
 
     // Pictures cover the places where it loses strokes. Nothing when there are too many.
@@ -259,7 +260,8 @@ private:
     // with a lower one a few faint words make all of it larger.
     static constexpr double kMostCovered = 0.2;
 
-    // As any image that isn't split: the smaller of both codings.
+    // As any image that isn't split: the smaller of both codings. It keeps its pixels, for only the options
+    // say whether images are scaled down.
     [[nodiscard]] std::optional<CImageLayers> CodeWithFullQuality() const {
         std::optional<CImageLayers> picture = CodePicture(m_page, m_coder, m_options);
         std::optional<CImageLayers> other =
@@ -320,22 +322,6 @@ std::optional<CImageLayers> CodePhotograph(TIFF::COCRImage& page, const CPieceCo
     std::optional<CImageLayers> photograph = pieceCoder.CodeWithStrokes(CPieceCoder::Content::Photographs);
     return photograph && photograph->GetSize() * 4 < picture->GetSize() ? std::move(photograph)
                                                                         : std::move(picture);
-}
-
-// Whether an image is what an earlier save has made of a picture: less than a page, and as large as it would
-// be coded now. It may stand where layers did harm, and would lose a little to them with each save.
-bool IsCodedPicture(const CImage& image, TIFF::COCRImage& pixels, CLayerCoder& coder,
-                    const COptions& options) {
-    // One byte in so many may come or go when it is coded again. A higher number fails to know our own
-    // pictures; a lower one leaves more of those of other programs as they are.
-    constexpr std::int64_t share = 32;
-    const Compression compression = image.GetCompression();
-    if (!IsLossy(compression) || compression != options.mrcPictCompression ||
-        coder.GetArea(pixels) >= kLeastPage)
-        return false;
-    const std::optional<CImageLayers> again = CodePicture(pixels, coder, options);
-    const std::int64_t size = GetDataSize(image.GetObject());
-    return again && std::abs(again->foreground.data.data->GetLength() - size) * share <= size;
 }
 
 // What readers will see of a layer. Nothing when it can't be read.
@@ -444,6 +430,16 @@ std::vector<TIFF::CRegion> FindPicturesOfDoubled(const TIFF::COCRImage& page) {
     return pictures;
 }
 
+// What pictures hide needn't be coded.
+void ClearBehind(TIFF::COCRImage& mask, std::vector<TIFF::CRegion> pictures) {
+    // Pixels for which the mask goes on behind their edges, which each reader rounds in its own way. With
+    // fewer, a white seam runs through the letters there; more only cost bytes.
+    constexpr std::int32_t rim = 4;
+    for (TIFF::CRegion& place : pictures)
+        place = {place.left + rim, place.top + rim, place.right - rim, place.bottom - rim};
+    TIFF::FillRegions(mask, pictures);
+}
+
 // The mask may have more pixels than the page, each side `scale` times as many. So have the places of
 // pictures.
 std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::COCRImage& mask,
@@ -451,6 +447,7 @@ std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::COCRIm
                                                const std::vector<TIFF::CRegion>& pictures, CLayerCoder& coder,
                                                const COptions& options) {
     const auto scale = static_cast<std::int32_t>(mask.width / page.width);
+    ClearBehind(mask, pictures);
     layers.mask = coder.CodeMask(mask, options.mrcMaskCompression);
     if (!layers.mask) return Fail("MRC failed.");
     return AddPictures(std::move(layers), page, pictures, scale, coder, options);
@@ -527,7 +524,6 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     const bool isStrip = options.mrcRecognizePictures && std::min(page->width, page->height) < kLeastSearched;
     const bool isCoarse = codings.resolutionX < kLeastResolution;
     if (!isGrayOrRGB || isStrip || isCoarse) return CodePicture(*page, coder, options);
-    if (IsCodedPicture(image, *page, coder, options)) return std::nullopt;
 
     const bool isFine = codings.resolutionX >= kFineResolution ||
                         std::uint64_t{page->width} * page->height > kLargestPage / 4;
@@ -568,7 +564,6 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     const std::vector<TIFF::CRegion> lost = TIFF::FindLostStrokes(strokes, fine, split);
     if (!lost.empty() && !options.mrcRecognizePictures) return pieceCoder.Code(Drawings);
     engine.AddPictures(lost);
-    TIFF::FillRegions(split.mask, engine.GetResult().pictures);
     layers = AddMaskAndPictures(std::move(*layers), split.mask, *page, engine.GetResult().pictures, coder,
                                 options);
     if (!layers) return std::nullopt;

@@ -202,24 +202,33 @@ TEST(ImageLayers, ImagesThatAreSavedAgainKeepTheirKind) {
     }
 }
 
-// The second image is what a save makes of a place where layers lose something.
+// A JPEG of the usual quality on top of another image is what a save makes of a place where layers lose
+// something. Anywhere else it is a scan like any other.
 TEST(ImageLayers, PicturesOfAnEarlierSaveAreNotSplit) {
-    for (const int quality : {90, 75}) {
-        const std::string scan = MakeImage("/ColorSpace/DeviceGray", MakeScan(1));
-        CSaved first({kPage}, {SpellStream("", kContent), scan}, [&](COptions& options) {
-            options.continuousCompressions = 1 << eComprJPEG;
-            options.imageQuality = quality;
-        });
-        CColorSpaceCache& spaces = first.GetDocument().GetColorSpaces();
-        const CImage picture(first.GetPage(1)["Resources"]["XObject"]["X"], spaces);
-        COptions options;
-        options.SetProfile(4);
-        const CImageCodings codings{.allowed = ~0u,
-                                    .jpegOuterCompression = options.jpegOuterCompression,
-                                    .resolutionX = 300,
-                                    .resolutionY = 300};
-        EXPECT_EQ(SplitIntoLayers(picture, spaces, options, codings, scan.size()).has_value(),
-                  quality != options.imageQuality);
+    const struct {
+        int quality;
+        const char* placeOfOther;
+        bool isSplit;
+    } cases[] = {{75, "96 0 0 96 0 0", false}, {90, "96 0 0 96 0 0", true}, {75, "96 0 0 9 0 0", true}};
+    const std::string other =
+        SpellStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "A");
+    for (const auto& [quality, placeOfOther, isSplit] : cases) {
+        SCOPED_TRACE(testing::Message() << quality << ", " << placeOfOther);
+        CSaved first({kPage}, {SpellStream("", kContent), MakeImage("/ColorSpace/DeviceGray", MakeScan(1))},
+                     [&](COptions& options) {
+                         options.continuousCompressions = 1 << eComprJPEG;
+                         options.jpegOuterCompression = eComprUnknown;
+                         options.imageQuality = quality;
+                     });
+        const std::string jpeg = ReadText(first.GetPage(1)["Resources"]["XObject"]["X"].GetStream());
+        CSaved second({"/MediaBox[0 0 96 96]/Contents 4 0 R/Resources<</XObject<</X 5 0 R/Other 6 0 R>>>>"},
+                      {SpellStream("", "q " + std::string(placeOfOther) + " cm /Other Do Q " + kContent),
+                       MakeImage("/ColorSpace/DeviceGray/Filter/DCTDecode", jpeg), other},
+                      [](COptions& options) {
+                          options.SetProfile(4);
+                          options.jpegOuterCompression = eComprUnknown;
+                      });
+        EXPECT_EQ(second.GetPage(1)["Resources"]["XObject"]["X"]["Mask"].IsStream(), isSplit);
     }
 }
 
@@ -321,16 +330,19 @@ TEST(ImageLayers, PaleStrokesStayOnEveryRoute) {
         int depth, row, lines; // of the pale strokes
         bool hasPictures, isSplit;
         int quality = 75;
+        std::uint64_t mostBytes = side * side;
     } cases[] = {
         {"through black print", 300, 50, 16, 2, true, true},
         {"faint on grainy paper", 300, 22, 32, 2, true, true},
         {"where pictures aren't wanted", 300, 50, 16, 2, false, false},
-        {"a few on a page that stays whole", 150, 17, 32, 1, true, false},
+        {"a few on a page that stays whole", 150, 17, 32, 2, true, false, 54},
         {"all over such a page", 150, 17, 32, 16, true, false, 63},
+        {"where a little more quality will do", 150, 17, 32, 16, true, false, 75, 45'000},
         {"where only the full quality keeps them", 150, 17, 32, 16, true, false, 40},
     };
     const std::vector<unsigned char> noise = MakeNoise(std::uint64_t{side} * side);
-    for (const auto& [name, resolution, depth, row, lines, hasPictures, isSplit, quality] : cases) {
+    for (const auto& [name, resolution, depth, row, lines, hasPictures, isSplit, quality, mostBytes] :
+         cases) {
         SCOPED_TRACE(name);
         const auto isPrint = [](int x, int y) {
             return y % lineDistance >= 8 && y % lineDistance < 24 && x % 12 < 4 && x % 60 < 48;
@@ -362,6 +374,7 @@ TEST(ImageLayers, PaleStrokesStayOnEveryRoute) {
         ASSERT_TRUE(layers);
         EXPECT_EQ(layers->mask.has_value(), isSplit);
         EXPECT_TRUE(hasPictures || layers->pictures.empty());
+        EXPECT_LT(layers->GetSize(), mostBytes);
 
         const std::vector<int> page = Draw(*layers, side);
         int pale = 0, lost = 0;
@@ -371,6 +384,18 @@ TEST(ImageLayers, PaleStrokesStayOnEveryRoute) {
             lost += page[i] > paper - depth / 3;
         }
         EXPECT_LT(lost * 16, pale);
+
+        // Readers round the edges of pictures, which mustn't open seams in the print.
+        for (auto& [layer, area] : layers->pictures)
+            area = {area.x1 + 1.0 / side, area.y1 + 1.0 / side, area.x2 - 1.0 / side, area.y2 - 1.0 / side};
+        const std::vector<int> rounded = Draw(*layers, side);
+        int seams = 0;
+        for (int i = 0; i < side * side; ++i) {
+            const int x = i % side, y = i / side;
+            const bool isCore = isPrint(x - 1, y - 1) && isPrint(x + 1, y + 1) && isPrint(x, y);
+            seams += isCore && rounded[i] > paper / 2;
+        }
+        EXPECT_EQ(seams, 0);
     }
 }
 
