@@ -10,6 +10,8 @@
 namespace TIFF {
 namespace {
 
+// Levels by which a block may differ from the paper and still be empty. With fewer, grain and the back of the
+// sheet count as content; with more, a page of faint writing counts as blank.
 constexpr int kTolerance = 35;
 
 // Without the outer tenth on each side, where scanners leave shadows. In blocks.
