@@ -199,7 +199,9 @@ constexpr double kLeastPage = 10;
 // letters.
 class CPieceCoder {
 public:
-    enum class Content { Drawings, TextAndPhotographs, Photographs }; // by the quality that they need
+    // By the quality that they need. Mixed is text among photographs, or on strong tints: there it has little
+    // contrast, and blurs sooner than on paper.
+    enum class Content { Drawings, Mixed, Photographs };
 
     CPieceCoder(TIFF::COCRImage& page, const TIFF::CStrokes& strokes, CLayerCoder& coder,
                 const COptions& options)
@@ -216,7 +218,7 @@ public:
     // and at last all that the options give.
     [[nodiscard]] std::optional<CImageLayers> Code(Content content) const {
         if (!m_isPossible) return CodePicture(m_page, m_coder, m_options);
-        for (const Content tried : {Content::Drawings, Content::TextAndPhotographs, Content::Photographs}) {
+        for (const Content tried : {Content::Drawings, Content::Mixed, Content::Photographs}) {
             if (tried < content) continue;
             if (std::optional<CImageLayers> whole = CodeWithStrokes(tried)) return whole;
         }
@@ -291,9 +293,9 @@ private:
     // higher ones pay for grain. Who asks for more than the usual quality gets more of it, up to all.
     [[nodiscard]] std::int32_t GetQuality(Content content) const {
         constexpr double usual = 75, all = 100;
-        const double share = content == Content::Photographs          ? 2 / 3.0
-                             : content == Content::TextAndPhotographs ? 1 / 2.0
-                                                                      : 1 / 3.0;
+        const double share = content == Content::Photographs ? 2 / 3.0
+                             : content == Content::Mixed     ? 1 / 2.0
+                                                             : 1 / 3.0;
         const double more = std::max(m_options.imageQuality - usual, 0.0) / (all - usual);
         return static_cast<std::int32_t>(m_options.imageQuality * (share + (1 - share) * more));
     }
@@ -453,11 +455,13 @@ std::optional<CImageLayers> AddMaskAndPictures(CImageLayers layers, TIFF::COCRIm
     return AddPictures(std::move(layers), page, pictures, scale, coder, options);
 }
 
-// The layers, or the page in one piece where that takes at most a third more, for it looks better. Layers
-// that cost letters or colours must be worth it: they take less than half. Wider margins make files larger,
-// narrower ones give up looks for a few bytes. Nothing when the page had better stay as it is, where it takes
-// as many bytes as the limit says.
-std::optional<CImageLayers> ChooseSmaller(CImageLayers layers, CPieceCoder::Content content, bool isSpoilt,
+// How many times the bytes of its layers a page may take in one piece, where it looks better: the more, the
+// more the layers harm it. Wider margins make files larger, narrower ones give up looks for a few bytes.
+constexpr double kMarginForLooks = 4 / 3.0, kMarginForSmallLetters = 2, kMarginForColors = 8 / 3.0;
+
+// The layers, or the page in one piece where that stays within the margin. Nothing when the page had better
+// stay as it is, where it takes as many bytes as the limit says.
+std::optional<CImageLayers> ChooseSmaller(CImageLayers layers, CPieceCoder::Content content, double margin,
                                           std::uint64_t limit, const TIFF::COCRImage& page,
                                           const CPieceCoder& pieceCoder) {
     // Layers with so many pixels for each byte are taken without trying the page in one piece, which hardly
@@ -466,7 +470,8 @@ std::optional<CImageLayers> ChooseSmaller(CImageLayers layers, CPieceCoder::Cont
     constexpr std::uint64_t pixels = 80;
     const std::uint64_t size = layers.GetSize();
     if (size * pixels < std::uint64_t{page.width} * page.height) return layers;
-    const std::uint64_t most = isSpoilt && pieceCoder.HasJPEG2000() ? size * 2 : size * 4 / 3;
+    const auto most = static_cast<std::uint64_t>(static_cast<double>(size) *
+                                                 (pieceCoder.HasJPEG2000() ? margin : kMarginForLooks));
     std::uint64_t whole = pieceCoder.Estimate(content);
     if (IsWorthwhile(whole, limit) && whole < most) {
         // For the sake of its strokes it may take much more than it seemed to.
@@ -567,10 +572,13 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     layers = AddMaskAndPictures(std::move(*layers), split.mask, *page, engine.GetResult().pictures, coder,
                                 options);
     if (!layers) return std::nullopt;
-    const bool isSpoilt = !damage.empty() || codings.resolutionX < kSharpResolution;
+    const bool hasTints = !damage.empty();
+    const double margin = hasTints                                 ? kMarginForColors
+                          : codings.resolutionX < kSharpResolution ? kMarginForSmallLetters
+                                                                   : kMarginForLooks;
     const bool hasPhotographs =
         layers->GetPicturesSize() * 2 > layers->GetSize() && TIFF::AreContinuousTones(fine, illustrations);
-    return ChooseSmaller(std::move(*layers), hasPhotographs ? TextAndPhotographs : Drawings, isSpoilt, limit,
+    return ChooseSmaller(std::move(*layers), hasTints || hasPhotographs ? Mixed : Drawings, margin, limit,
                          *page, pieceCoder);
 }
 
