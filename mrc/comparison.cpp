@@ -283,7 +283,7 @@ std::vector<CRegion> FindLostStrokes(const CStrokes& strokes, const COCRImage& p
                                      const CPageLayers& layers) {
     CDrawnPage<samples> drawnPage(page, layers);
     std::vector<unsigned char> row(CountTiles(page.width) * kTileSize * samples);
-    return strokes.FindLost(page.width, [&](std::uint32_t y) {
+    return strokes.FindLost(page.width, CStrokes::Harm::Cutting, [&](std::uint32_t y) {
         drawnPage.Draw(y, row.data());
         return row.data();
     });

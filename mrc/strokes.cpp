@@ -48,6 +48,9 @@ constexpr double kColorFactor = 3;
 // The share of its depth that is left of a stroke that can still be read. Coding makes all thin strokes
 // somewhat paler, so that a higher one finds damage everywhere; a lower one lets figures blur.
 constexpr double kLeastLeft = 0.5;
+// The same where strokes fade, of which the smoothing of the planes hides a part. A lower one lets pale rules
+// go; with a higher one, engravings and dense print don't shrink at all.
+constexpr double kLeastUnfaded = 0.6;
 
 // Losses are added up in cells of so many pixels of a plane each way, some 3 mm. Damaged places are made of
 // whole cells: smaller ones would mend half a letter, larger ones cost bytes. With a multiple of 16, the JPEG
@@ -169,12 +172,14 @@ private:
 // Looks in the planes of a coded page for the lines in those of its scan.
 class CLineSearch {
 public:
-    CLineSearch(const COCRImage& scan, const COCRImage& seen, std::size_t planes, double resolution)
+    CLineSearch(const COCRImage& scan, const COCRImage& seen, std::size_t planes, double resolution,
+                double leastLeft)
         : m_scan(scan.pixels.data()), m_seen(seen.pixels.data()), m_planes(planes), m_pitch(scan.width),
           m_planeSize(scan.pixels.size() / planes), m_width(scan.width - 2 * kMargin),
           m_height(scan.height / planes - 2 * kMargin),
           m_millimetre(std::clamp(resolution / kInch, kLeastReach / kReach, kMostReach / kReach)),
-          m_reach(static_cast<int>(std::lround(kReach * m_millimetre))), m_grain(MeasureGrain()) {
+          m_reach(static_cast<int>(std::lround(kReach * m_millimetre))), m_grain(MeasureGrain()),
+          m_leastLeft(leastLeft) {
         const int slanted = std::max(static_cast<int>(std::lround(m_reach / std::sqrt(2.0))), kLeastReach);
         m_directions = {{{1, m_pitch, m_reach},
                          {m_pitch, 1, m_reach},
@@ -308,11 +313,12 @@ private:
             depths = GetHigher(depths, lines);
             left = isDeeper ? GetSeenDepths(first, direction) : left;
         }
-        static_assert(kLeastLeft <= 0.75); // which tells for all lanes at once that nothing is lost
+        // Three quarters tell for all lanes at once that nothing is lost.
+        static_assert(std::max(kLeastLeft, kLeastUnfaded) <= 0.75);
         if (!IsAny(left < depths - depths / 4)) return 0;
         int losses = 0;
         for (std::size_t i = 0; i < count; ++i) {
-            if (left[i] >= kLeastLeft * (depths[i] - m_grain)) continue;
+            if (left[i] >= m_leastLeft * (depths[i] - m_grain)) continue;
             const CProbe probe{first.position + i, first.inversion, first.leastDepth};
             if ((probe.inversion == kLight && !IsOnDarkGround(probe.position, depths[i])) || !IsLong(probe))
                 continue;
@@ -367,7 +373,7 @@ private:
     std::size_t m_planeSize, m_width, m_height; // the last two without margins
     double m_millimetre;                        // pixels
     int m_reach;
-    double m_grain;
+    double m_grain, m_leastLeft;
     std::array<CDirection, 4> m_directions;
 };
 
@@ -408,10 +414,11 @@ CStrokes::CStrokes(const COCRImage& page, double resolution)
       m_resolution(resolution / m_reduction),
       m_planes(MakePlanes([&](std::uint32_t y) { return page.GetRow(y); }, 1)) {}
 
-std::vector<CRegion> CStrokes::FindLost(std::uint32_t width, const CRowReader& seen) const {
+std::vector<CRegion> CStrokes::FindLost(std::uint32_t width, Harm harm, const CRowReader& seen) const {
     const std::uint32_t scale = width / m_width, size = kCellSize * m_reduction;
     const COCRImage planes = MakePlanes(seen, scale);
-    const CLineSearch search(m_planes, planes, CountPlanes(m_channels), m_resolution);
+    const CLineSearch search(m_planes, planes, CountPlanes(m_channels), m_resolution,
+                             harm == Harm::Fading ? kLeastUnfaded : kLeastLeft);
     CByteImage losses(static_cast<int>((m_width + size - 1) / size),
                       static_cast<int>((m_height + size - 1) / size));
     for (int y = 0; y < losses.GetHeight(); ++y)

@@ -21,9 +21,12 @@ public:
     // Hands out the rows of a page, each once, from top to bottom. Each is valid until the next call.
     using CRowReader = std::function<const unsigned char*(std::uint32_t y)>;
 
+    // How a coding harms strokes: a mask cuts them off, whereas they fade in an image that is coded coarsely.
+    enum class Harm { Cutting, Fading };
+
     // The places where strokes are missing from what readers will see, in its pixels. It has the scan's kind
     // of samples, and its size or twice that each way.
-    [[nodiscard]] std::vector<CRegion> FindLost(std::uint32_t width, const CRowReader& seen) const;
+    [[nodiscard]] std::vector<CRegion> FindLost(std::uint32_t width, Harm harm, const CRowReader& seen) const;
 
 private:
     [[nodiscard]] COCRImage MakePlanes(const CRowReader& read, std::uint32_t scale) const;

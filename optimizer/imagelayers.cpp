@@ -232,10 +232,11 @@ public:
         if (!seen || !seen->Rewind()) return std::nullopt;
         std::vector<unsigned char> row(m_page.GetRowSize());
         bool isRead = true;
-        const std::vector<TIFF::CRegion> lost = m_strokes.FindLost(m_page.width, [&](std::uint32_t) {
+        const auto readRow = [&](std::uint32_t) {
             isRead = isRead && seen->ReadAll(row.data(), row.size()) == row.size();
             return row.data();
-        });
+        };
+        const auto lost = m_strokes.FindLost(m_page.width, TIFF::CStrokes::Harm::Fading, readRow);
         if (!isRead) return std::nullopt;
         if (TIFF::GetShare(lost, m_page) > (m_options.mrcRecognizePictures ? kMostCovered : 0))
             return std::nullopt;

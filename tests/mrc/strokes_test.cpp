@@ -29,8 +29,9 @@ public:
         for (int i = 0; i < 20; ++i)
             if (i % 5 != 4) Paint({20 + i * 9, top, 23 + i * 9, top + 20}, kBlack);
     }
-    [[nodiscard]] std::vector<CRegion> FindLost(const CStrokes& strokes) const {
-        return strokes.FindLost(m_page.width, [&](std::uint32_t y) { return m_page.GetRow(y); });
+    [[nodiscard]] std::vector<CRegion> FindLost(const CStrokes& strokes,
+                                                CStrokes::Harm harm = CStrokes::Harm::Cutting) const {
+        return strokes.FindLost(m_page.width, harm, [&](std::uint32_t y) { return m_page.GetRow(y); });
     }
     [[nodiscard]] COCRImage Scan() const {
         COCRImage scan = m_page;
@@ -84,4 +85,15 @@ TEST(Strokes, AreMissedWhateverTheirColourAndCompany) {
             EXPECT_GE(lost[0].bottom, marked.ToPixels(mark.bottom));
             EXPECT_LT(lost[0].GetWidth(), marked.ToPixels(140));
         }
+}
+
+TEST(Strokes, AreMissedWhenTheyFadeToHalfTheirDepth) {
+    const auto makeRule = [](int depth) {
+        CSheet sheet(150, kPaper);
+        sheet.Paint({20, 150, 220, 154}, {kPaper[0] - depth, kPaper[1] - depth, kPaper[2] - depth});
+        return sheet;
+    };
+    const CStrokes strokes(makeRule(40).Scan(), 150);
+    EXPECT_TRUE(makeRule(30).FindLost(strokes, CStrokes::Harm::Fading).empty());
+    EXPECT_FALSE(makeRule(21).FindLost(strokes, CStrokes::Harm::Fading).empty());
 }
