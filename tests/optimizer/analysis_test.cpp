@@ -5,7 +5,6 @@
 
 #include <gtest/gtest.h>
 
-#include <regex>
 #include <sstream>
 
 using namespace PDF;
@@ -181,8 +180,10 @@ TEST(Analysis, ReadsAFormAgainOnlyForWhatItMayTell) {
         std::string kids;
         for (int i = 1; i <= 600; ++i) {
             const std::string number = std::to_string(i);
-            objects.push_back(
-                SpellStream("", std::regex_replace(before, std::regex("#"), number) + " /L Do"));
+            std::string content = before;
+            for (std::size_t at = 0; (at = content.find('#')) != std::string::npos;)
+                content.replace(at, 1, number);
+            objects.push_back(SpellStream("", content + " /L Do"));
             objects.push_back(
                 "<</Type/Page/Resources<</XObject<</L 3 0 R>>/Font<</Own<</Subtype/TrueType/BaseFont/F" +
                 number + ">>>>>>/Contents " + std::to_string(objects.size()) + " 0 R>>");
