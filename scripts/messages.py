@@ -29,11 +29,11 @@ def read_messages(path):
     for line in path.read_text(encoding="utf-8").splitlines():
         if not line or line.startswith("#"):
             continue
-        code, names, text = line.split("\t")
+        code, names, *text = line.split("\t")
         number = int(code, 16)
         if number in messages:
             sys.exit(f"{path}: {code} occurs twice")
-        messages[number] = (names.split(), text.replace("\\n", "\n"))
+        messages[number] = (names.split(), text[0].replace("\\n", "\n") if text else None)
     return dict(sorted(messages.items()))
 
 
@@ -43,7 +43,7 @@ def error_codes(messages):
 
 
 def message_table(messages):
-    rows = [f"{{0x{code:08X}, {json.dumps(text)}}}," for code, (_, text) in messages.items()]
+    rows = [f"{{0x{code:08X}, {json.dumps(text)}}}," for code, (_, text) in messages.items() if text]
     return "\n".join([NOTE.rstrip(), *rows, ""])
 
 
