@@ -176,7 +176,8 @@ CURL::CURL(std::string_view url) : m_isValid(std::ranges::none_of(url, IsControl
 }
 
 std::string CURL::GetURL() const {
-    return m_host.empty() ? std::string() : "http://" + m_host + m_resource;
+    if (m_host.empty()) return {};
+    return "http://" + m_host + (m_port == 80 ? "" : ":" + std::to_string(m_port)) + m_resource;
 }
 
 std::u16string RemoveUserInfo(std::u16string_view url) {
@@ -242,6 +243,11 @@ CByteStreamPtr CHTTP::ReadResponse(int& status) {
         return nullptr;
     }
     const int replied = line ? ParseStatus(*line) : 0;
+    // Nobody needs the page that comes with a refusal.
+    if (replied != 0 && (replied < 200 || replied > 299)) {
+        status = replied;
+        return nullptr;
+    }
     const auto framing = replied != 0 ? ReadHeaders(input) : std::nullopt;
     if (!framing) return nullptr;
     if (!framing->isChunked && framing->length.value_or(0) == 0) {

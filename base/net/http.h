@@ -26,7 +26,7 @@ public:
     [[nodiscard]] const std::string& GetResource() const { return m_resource; }
     // "name:password", decoded; never to be shown. Empty when there is none.
     [[nodiscard]] const std::string& GetUserInfo() const { return m_userInfo; }
-    // Without port and user information; empty when there is no host.
+    // Without user information, and without the port that every server has; empty when there is no host.
     [[nodiscard]] std::string GetURL() const;
 
 private:
@@ -56,8 +56,8 @@ public:
     // Blanks and other characters that can't stand in a request are percent-encoded.
     bool SendRequest(std::string_view resource, Verb verb = Verb::Get,
                      std::span<const unsigned char> body = {});
-    // The whole body, or null: when there is none, and when the reply broke off or can't be understood, which
-    // leaves `status` at 0.
+    // The whole body, or null: when there is none, when `status` isn't one of success, and when the reply
+    // broke off or can't be understood, which leaves `status` at 0.
     [[nodiscard]] CByteStreamPtr ReadResponse(int& status);
 
     // Why the connection failed.

@@ -71,10 +71,13 @@ CByteStreamPtr MakeSeekable(CByteStreamPtr stream) {
 
 CByteStreamPtr OpenInputStream(std::u16string_view pathOrUrl, IErrorContext* context) {
     if (pathOrUrl.starts_with(u"http:")) return Fetch(pathOrUrl, context);
-    if (pathOrUrl.starts_with(u"https:") || pathOrUrl.starts_with(u"ftp:"))
-        return MakeObject<CInetStream>(pathOrUrl);
+    if (IsWebAddress(pathOrUrl)) return MakeObject<CInetStream>(pathOrUrl);
     if (pathOrUrl.empty()) return MakeObject<CFileStream>(platform::File()); // not the standard input
     return MakeSeekable(MakeObject<CFileStream>(pathOrUrl, FileMode::Read, context));
+}
+
+bool IsWebAddress(std::u16string_view text) {
+    return text.starts_with(u"http:") || text.starts_with(u"https:") || text.starts_with(u"ftp:");
 }
 
 bool IsHttpUrl(std::u16string_view text) {

@@ -12,6 +12,8 @@ namespace BSE {
 // opening failed, and what is reported never shows a URL's user name and password.
 [[nodiscard]] CByteStreamPtr OpenInputStream(std::u16string_view pathOrUrl, IErrorContext* context);
 
+// Has one of the schemes that aren't taken for files.
+[[nodiscard]] bool IsWebAddress(std::u16string_view text);
 // Begins with "http://" or "https://".
 [[nodiscard]] bool IsHttpUrl(std::u16string_view text);
 

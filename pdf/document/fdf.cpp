@@ -36,11 +36,12 @@ namespace {
 
 constexpr std::string_view kComponent = "FDF File";
 
-// Only files with an end: a name may lead to a device, and some pipes wait for ever to be opened.
+// Only files with an end: a name may lead to a device, some pipes wait for ever to be opened, and what the
+// system shows as files of no length may wait for ever to be read.
 BSE::CByteStreamPtr OpenFile(const std::u16string& path) {
     if (path.empty() || platform::IsDevice(path)) return nullptr;
     const auto file = BSE::MakeObject<BSE::CFileStream>(path, BSE::FileMode::Read, nullptr);
-    return file->IsValid() && file->IsSeekable() ? file : BSE::CByteStreamPtr();
+    return file->IsSeekable() && file->GetLength() > 0 ? file : BSE::CByteStreamPtr();
 }
 
 // Files are passed on together, and rarely with the folders that they came from.
@@ -49,15 +50,17 @@ BSE::CByteStreamPtr OpenBeside(const std::u16string& path, std::u16string_view n
     return OpenFile(folder + std::u16string(name.substr(name.find_last_of(u"/\\") + 1)));
 }
 
-// Relative names are meant from where the FDF file lies.
+// Relative names are meant from where the FDF file lies. One that comes from the web may name nothing on this
+// machine, and what has no scheme of the web is a file, even where it is said to be a URL.
 BSE::CByteStreamPtr OpenDocument(const CObjectPtr& specification, const std::u16string& path,
                                  std::u16string& name) {
     PDF::CFileSpec document(specification);
     if (!path.empty()) document.ResolveAll(PDF::CFileSpec(path));
     name = document.GetFileName().value_or(u"");
-    if (document.IsURL() || BSE::IsHttpUrl(name)) return BSE::OpenInputStream(name, nullptr);
+    if (BSE::IsWebAddress(name)) return BSE::OpenInputStream(name, nullptr);
+    if (BSE::IsWebAddress(path)) return nullptr;
     const BSE::CByteStreamPtr file = OpenFile(name);
-    return file || BSE::IsHttpUrl(path) ? file : OpenBeside(path, name);
+    return file ? file : OpenBeside(path, name);
 }
 
 // Some programs write names in UTF-8, as if it were PDFDocEncoding.

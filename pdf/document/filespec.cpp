@@ -40,7 +40,7 @@ std::u16string ToPDFName(std::u16string_view path) {
 } // namespace
 
 CFileSpec::CFileSpec(std::u16string_view name) : m_object(Make<CDictionaryObject>()) {
-    const bool isURL = BSE::IsHttpUrl(name);
+    const bool isURL = BSE::IsWebAddress(name);
     const CTextString text(isURL ? std::u16string(name) : ToPDFName(name));
     m_object.AddEntry("Type", Make<CNameObject>("Filespec"));
     if (isURL) m_object.AddEntry("FS", Make<CNameObject>("URL"));
@@ -86,9 +86,10 @@ CObjectPtr CFileSpec::GetEmbeddedFile(std::string_view key) const {
 
 void CFileSpec::ResolveAll(const CFileSpec& base) {
     if (!m_object.IsDictionary()) return;
+    // First: what is an absolute path in a folder is a relative reference on a server.
+    if (base.IsURL()) m_object.AddEntry("FS", Make<CNameObject>("URL"));
     for (const std::string_view key : kNameKeys)
         if (m_object[key] && IsRelative(key)) ResolveAgainstBase(base, key);
-    if (base.IsURL()) m_object.AddEntry("FS", Make<CNameObject>("URL"));
 }
 
 // File names aren't URIs: a number sign in one begins no fragment.

@@ -15,7 +15,7 @@ namespace PDF {
 class CFileSpec {
 public:
     explicit CFileSpec(CObjectPtr object) : m_object(std::move(object)) {}
-    // A path or an http(s) URL.
+    // A path or a URL.
     explicit CFileSpec(std::u16string_view name);
 
     [[nodiscard]] const CObjectPtr& GetObject() const { return m_object; }

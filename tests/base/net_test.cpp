@@ -2,6 +2,7 @@
 #include "base/net/http.h"
 #include "base/net/inputstream.h"
 #include "base/trace.h"
+#include "base/unicode.h"
 #include "platform/path.h"
 #include "tests/errorrecorder.h"
 #include "tests/loopback.h"
@@ -57,6 +58,8 @@ TEST(Http, ReadsWholeRepliesOnly) {
         {ok + "\r\nhello", "", refused},
         {"HTTP/1.1 301 Moved\r\nLocation: /x\r\nContent-Length: 5\r\n\r\nhello", "", refused},
         {"HTTP/1.1 404\r\nContent-Length: 5\r\n\r\nhello", "", refused},
+        {"HTTP/1.1 404 Not Found\r\nContent-Length: 6\r\n\r\nhello", "", refused},
+        {"HTTP/1.1 404 Not Found\r\nContent-Le", "", refused},
     };
     for (const auto& test : cases) {
         Server server(test.reply);
@@ -67,7 +70,7 @@ TEST(Http, ReadsWholeRepliesOnly) {
         EXPECT_EQ(handler.GetLastCode(), test.error) << test.reply.substr(0, 200);
         if (stream.IsValid()) {
             EXPECT_EQ(stream->GetLength(), static_cast<std::int64_t>(test.body.size()));
-            EXPECT_EQ(stream->GetName(), u"http://127.0.0.1/a.pdf");
+            EXPECT_EQ(stream->GetName(), ToUtf16("http://" + server.GetHost() + "/a.pdf"));
         }
     }
 }
@@ -136,6 +139,7 @@ TEST(Http, UrlsCannotAddToTheRequest) {
     EXPECT_FALSE(CURL("http://h:70000/").IsValid());
     EXPECT_EQ(CURL("http://[::1]:81/x").GetHost(), "[::1]");
     EXPECT_EQ(CURL("http://[::1]:81/x").GetPort(), 81);
+    EXPECT_EQ(CURL("http://me:pw@h:80/x").GetURL(), "http://h/x");
 }
 
 // Whatever happens to a request, only the server gets to see them.

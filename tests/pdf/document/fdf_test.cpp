@@ -4,6 +4,7 @@
 #include "base/streams/filestream.h"
 #include "base/unicode.h"
 #include "tests/errorrecorder.h"
+#include "tests/loopback.h"
 #include "tests/pdf/core/memoryfile.h"
 
 #include <gtest/gtest.h>
@@ -38,14 +39,15 @@ protected:
     void Write(const std::string& name, const std::string& content) const {
         std::ofstream(m_folder / name, std::ios::binary) << content;
     }
-    // The objects of the file; the first is its FDF dictionary.
-    void WriteFDF(std::vector<std::string> objects) const {
+    // Of objects; the first is its FDF dictionary.
+    static std::string SpellFDF(std::vector<std::string> objects) {
         objects.push_back("<</FDF 1 0 R>>");
         std::string text = "%FDF-1.2\n";
         for (std::size_t i = 0; i < objects.size(); ++i)
             text += std::to_string(i + 1) + " 0 obj\n" + objects[i] + "\nendobj\n";
-        Write("a.fdf", text + "trailer\n<</Root " + std::to_string(objects.size()) + " 0 R>>\n%%EOF\n");
+        return text + "trailer\n<</Root " + std::to_string(objects.size()) + " 0 R>>\n%%EOF\n";
     }
+    void WriteFDF(const std::vector<std::string>& objects) const { Write("a.fdf", SpellFDF(objects)); }
     bool Open(CDocument& document) const {
         return document.Open(BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16((m_folder / "a.fdf").string()),
                                                                BSE::FileMode::Read, nullptr));
@@ -125,6 +127,47 @@ TEST_F(FormData, FindsItsDocumentOrSaysWhyNot) {
         CDocument document(&errors);
         EXPECT_EQ(Open(document), c.error == 0) << c.name;
         EXPECT_EQ(errors.codes.empty() ? 0 : errors.codes.back(), c.error) << c.name;
+    }
+}
+
+// From memory or the web, by the name of its stream.
+TEST_F(FormData, FromElsewhereLeadsToNoDeviceAndFromTheWebToNoFile) {
+    const std::string file = (m_folder / "a.pdf").string(), pipe = (m_folder / "pipe").string();
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    const struct {
+        std::u16string origin;
+        std::string name;
+        bool opens;
+    } cases[] = {
+        {u"", "(" + file + ")", true},
+        {u"", "<</FS/URL/F(" + file + ")>>", true},
+        {u"", "<</FS/URL/F(/dev/zero)>>", false},
+        {u"", "<</FS/URL/F(" + pipe + ")>>", false},
+        {u"http://127.0.0.1:1/a.fdf", "(" + file + ")", false},
+        {u"http://127.0.0.1:1/a.fdf", "<</FS/URL/F(file:" + file + ")>>", false},
+        {u"http://127.0.0.1:1/a.fdf", "<</FS/URL/F(" + pipe + ")>>", false},
+        {u"https://127.0.0.1:1/a.fdf", "(" + file + ")", false},
+        {u"ftp://127.0.0.1:1/a.fdf", "(" + file + ")", false},
+    };
+    for (const auto& c : cases) {
+        CErrorRecorder errors;
+        CDocument document(&errors);
+        const CMemory form = MakeMemory(SpellFDF({"<</F " + c.name + ">>"}));
+        EXPECT_EQ(document.Open(BSE::MakeObject<BSE::CDelegateFilter>(form, c.origin)), c.opens) << c.name;
+        EXPECT_EQ(errors.codes.empty() ? 0 : errors.codes.back(), c.opens ? 0 : PDF_E_FILEOPEN) << c.name;
+    }
+}
+
+TEST_F(FormData, FromTheWebFindsItsDocumentOnTheSameServer) {
+    const std::string pdf =
+        SpellFile({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]>>", "<</Parent 2 0 R>>"});
+    for (const auto& [name, path] : {std::pair("a.pdf", "/dir/a.pdf"), std::pair("/a.pdf", "/a.pdf")}) {
+        Server server("HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(pdf.size()) + "\r\n\r\n" + pdf);
+        const CMemory form = MakeMemory(SpellFDF({"<</F(" + std::string(name) + ")>>"}));
+        const std::u16string origin = BSE::ToUtf16("http://" + server.GetHost() + "/dir/a.fdf");
+        CDocument document;
+        EXPECT_TRUE(document.Open(BSE::MakeObject<BSE::CDelegateFilter>(form, origin)));
+        EXPECT_TRUE(server.GetRequest().starts_with("GET " + std::string(path) + " ")) << server.GetRequest();
     }
 }
 

@@ -73,6 +73,7 @@ TEST(FileSpec, ResolvesAgainstItsBase) {
         {u"/dir/a.fdf", "<</F(/b.pdf)>>", u"/b.pdf"},
         {u"/dir/a.fdf", "<</FS/URL/F(http://host/b)>>", u"http://host/b"},
         {u"http://host/dir/a.fdf?x", "<</F(../b.pdf)>>", u"http://host/b.pdf"},
+        {u"http://host:81/dir/a.fdf", "<</F(/b.pdf)>>", u"http://host:81/b.pdf"},
         {u"/dir/a.fdf", "(b.pdf)", u"b.pdf"}, // only dictionaries are changed
     };
     for (const Case& c : cases) {
