@@ -14,12 +14,11 @@ const CUriNamespacePool::Name* CUriNamespacePool::GetName(const XML::CUri& uri) 
     return found == m_names.end() ? nullptr : &found->second;
 }
 
-std::string_view CUriNamespacePool::GetPrefix(std::string_view ns) {
-    return m_prefixes.Lookup(&Intern(ns));
-}
-
 void CUriNamespacePool::SetPrefix(std::string_view ns, std::string_view prefix) {
-    if (!ns.empty() && !prefix.empty()) m_prefixes.SetAt(&Intern(ns), std::string(prefix));
+    // All names of the namespace will be written with it, however short those were that others wrote.
+    constexpr std::size_t kLongest = 100;
+    if (!ns.empty() && !prefix.empty() && prefix.size() <= kLongest)
+        m_prefixes.SetAt(&Intern(ns), std::string(prefix));
 }
 
 } // namespace RDF

@@ -27,9 +27,9 @@ public:
     // Null for a URI that MakeUri didn't make.
     [[nodiscard]] const Name* GetName(const XML::CUri& uri) const;
 
-    // Empty when the namespace has none.
-    [[nodiscard]] std::string_view GetPrefix(std::string_view ns);
-    // Replaces an earlier prefix; an empty one changes nothing.
+    // Of a namespace in this pool; empty when it has none.
+    [[nodiscard]] std::string_view GetPrefix(const XML::CUri& ns) const { return m_prefixes.Lookup(&ns); }
+    // Replaces an earlier prefix; one that is empty, or longer than any in use, changes nothing.
     void SetPrefix(std::string_view ns, std::string_view prefix);
     // The prefixes by namespace, in the order in which namespaces first got one.
     using Prefixes = BSE::CBasicMap<const XML::CUri*, std::string>;

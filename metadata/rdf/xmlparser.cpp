@@ -177,7 +177,7 @@ void CXmlParser::ReadProperty(XML::CNSNode& node, CResource& subject, std::uint3
         subject.AddProperty(predicate,
                             &m_graph.GetResource(m_graph.GetNames().Intern(node.GetTextContent())));
     } else {
-        subject.AddProperty(predicate, CLiteral{node.GetTextContent(), node.GetLanguage()});
+        subject.AddProperty(predicate, CLiteral{node.GetTextContent(), std::string(node.GetLanguage())});
     }
 }
 
@@ -226,7 +226,7 @@ CResource* CXmlParser::ReadPropertyAsResource(XML::CElement& element) {
 
 std::optional<Object> CXmlParser::ReadLiteral(XML::CElement& element) {
     XML::CAttr* datatype = element.GetAttributeNode(m_rdf, "datatype");
-    if (!datatype) return CLiteral{element.GetTextContent(), element.GetLanguage()};
+    if (!datatype) return CLiteral{element.GetTextContent(), std::string(element.GetLanguage())};
     const XML::CUri& uri = m_graph.GetNames().Intern(datatype->GetValue());
     if (uri.IsRelative()) {
         BSE::ReportError(datatype, RDF_E_URI, {{"uri", uri}});

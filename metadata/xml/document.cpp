@@ -7,6 +7,15 @@
 
 namespace XML {
 
+namespace {
+
+// Names and paths can be as long as a file likes, which may have a fault in each of its nodes, and every
+// report tells a path.
+constexpr std::size_t kLongestShownName = 200;
+constexpr std::size_t kLongestPath = 1000;
+
+} // namespace
+
 BSE::CErrorHandler* CNode::GetErrorHandler() {
     return BSE::GetErrorHandler(m_document.GetErrorContext());
 }
@@ -26,7 +35,12 @@ void CNode::AddContext(BSE::IError& error) {
 }
 
 std::string CNode::GetPath() const {
-    return m_parent ? m_parent->GetPath() : std::string();
+    std::string path;
+    for (const CNode* node = this; node; node = node->m_parent) {
+        if (path.size() > kLongestPath) return "..." + path;
+        path.insert(0, node->GetStep());
+    }
+    return path;
 }
 
 CNSNode::CNSNode(CDocument& document, CElement* parent, std::string_view ns, std::string_view prefix,
@@ -39,20 +53,42 @@ std::string CNSNode::GetNodeName() const {
     return m_prefix.empty() ? m_localName : m_prefix + ':' + m_localName;
 }
 
-std::string CNSNode::FindInScope(std::string_view xmlAttribute) const {
-    auto* element = dynamic_cast<const CElement*>(this);
-    for (element = element ? element : GetParentElement(); element; element = element->GetParentElement())
-        if (const CAttr* attribute = element->GetAttributeNode(kXmlNamespace, xmlAttribute))
-            return attribute->GetValue();
-    return {};
+std::string CNSNode::GetShownName() const {
+    const std::string_view prefix = m_prefix, name = m_localName;
+    std::string shown(prefix.substr(0, kLongestShownName));
+    if (!shown.empty()) shown += ':';
+    return shown.append(name.substr(0, kLongestShownName));
+}
+
+const CElement* CNSNode::GetElement() const {
+    const auto* element = dynamic_cast<const CElement*>(this);
+    return element ? element : GetParentElement();
+}
+
+std::string_view CNSNode::GetLanguage() const {
+    const CAttr* language = GetElement()->m_language;
+    return language ? std::string_view(language->GetValue()) : std::string_view();
+}
+
+std::string_view CNSNode::GetBaseUri() const {
+    const CAttr* base = GetElement()->m_base;
+    return base ? std::string_view(base->GetValue()) : std::string_view();
 }
 
 CAttr::CAttr(CElement& element, std::string_view ns, std::string_view prefix, std::string_view localName,
              std::string_view value)
     : CNSNode(element.GetDocument(), &element, ns, prefix, localName), m_value(value) {}
 
-std::string CAttr::GetPath() const {
-    return CNode::GetPath() + "/@" + GetNodeName();
+std::string CAttr::GetStep() const {
+    return "/@" + GetShownName();
+}
+
+CElement::CElement(CDocument& document, CElement* parent, std::string_view ns, std::string_view prefix,
+                   std::string_view localName)
+    : CNSNode(document, parent, ns, prefix, localName) {
+    if (!parent) return;
+    m_language = parent->m_language;
+    m_base = parent->m_base;
 }
 
 std::string CElement::GetTextContent() const {
@@ -79,9 +115,10 @@ std::string CElement::DeclareNamespace(std::string_view ns, std::string_view pre
     if (ns.empty()) return {};
     if (const std::string* known = FindPrefix(ns)) return *known;
     std::string chosen(prefix);
-    std::size_t number = m_declarations ? m_declarations->byPrefix.GetCount() : 0;
+    const std::size_t count = m_declarations ? m_declarations->byPrefix.GetCount() : 0;
+    m_lastNumber = std::max(m_lastNumber, count);
     while (!IsNCName(chosen) || chosen.starts_with("xml") || FindNamespace(chosen))
-        chosen = "ns" + std::to_string(++number);
+        chosen = "ns" + std::to_string(++m_lastNumber);
     Declare(chosen, ns);
     return chosen;
 }
@@ -95,8 +132,15 @@ CElement& CElement::AppendElement(std::string_view ns, std::string_view prefix, 
 
 void CElement::AppendAttribute(std::string_view ns, std::string_view prefix, std::string_view localName,
                                std::string_view value) {
-    m_attributes.push_back(
-        std::make_unique<CAttr>(*this, ns, DeclareNamespace(ns, prefix), localName, value));
+    AddAttribute(ns, DeclareNamespace(ns, prefix), localName, value);
+}
+
+void CElement::AddAttribute(std::string_view ns, std::string_view prefix, std::string_view localName,
+                            std::string_view value) {
+    m_attributes.push_back(std::make_unique<CAttr>(*this, ns, prefix, localName, value));
+    const CAttr* const attribute = m_attributes.back().get();
+    if (attribute->Is(kXmlNamespace, "lang")) m_language = attribute;
+    if (attribute->Is(kXmlNamespace, "base")) m_base = attribute;
 }
 
 void CElement::AppendText(std::string_view text) {
@@ -131,11 +175,9 @@ const std::string* CElement::FindPrefix(std::string_view ns) const {
     return nullptr;
 }
 
-std::string CElement::GetPath() const {
-    if (!GetParentElement()) return '/' + GetNodeName();
-    GetParentElement()->NumberChildren();
-    const std::string place = m_position ? '[' + std::to_string(m_position) + ']' : std::string();
-    return CNode::GetPath() + '/' + GetNodeName() + place;
+std::string CElement::GetStep() const {
+    if (GetParentElement()) GetParentElement()->NumberChildren();
+    return '/' + GetShownName() + (m_position ? '[' + std::to_string(m_position) + ']' : std::string());
 }
 
 // All at once: counting for each report would take forever in a long list full of faults.

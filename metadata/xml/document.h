@@ -39,13 +39,16 @@ public:
     void ReportMessage(std::uint32_t code, BSE::FormatArguments arguments) override;
     void AddContext(BSE::IError& error) override;
 
-    // From the root, such as /x:xmpmeta/rdf:RDF/rdf:Description[2]/@rdf:about.
-    [[nodiscard]] virtual std::string GetPath() const;
+    // From the root, such as /x:xmpmeta/rdf:RDF/rdf:Description[2]/@rdf:about. Very long ones are cut.
+    [[nodiscard]] std::string GetPath() const;
 
 protected:
     CNode(CDocument& document, CElement* parent) : m_document(document), m_parent(parent) {}
 
 private:
+    // What the node adds to the path of its parent.
+    [[nodiscard]] virtual std::string GetStep() const { return {}; }
+
     CDocument& m_document;
     CElement* m_parent;
 };
@@ -93,18 +96,20 @@ public:
     }
 
     // The value of the nearest attribute xml:lang or xml:base, this node's element included; empty for none.
-    [[nodiscard]] std::string GetLanguage() const { return FindInScope("lang"); }
-    [[nodiscard]] std::string GetBaseUri() const { return FindInScope("base"); }
+    [[nodiscard]] std::string_view GetLanguage() const;
+    [[nodiscard]] std::string_view GetBaseUri() const;
 
 protected:
     CNSNode(CDocument& document, CElement* parent, std::string_view ns, std::string_view prefix,
             std::string_view localName);
+    // The name, cut where it is longer than anybody reads.
+    [[nodiscard]] std::string GetShownName() const;
 
 private:
     friend class CDocument;
     friend class CElement;
 
-    [[nodiscard]] std::string FindInScope(std::string_view xmlAttribute) const;
+    [[nodiscard]] const CElement* GetElement() const;
 
     std::string_view m_namespace; // in the document's URI pool
     std::string m_prefix;
@@ -118,20 +123,20 @@ public:
 
     [[nodiscard]] std::string GetTextContent() const override { return m_value; }
     [[nodiscard]] const std::string& GetValue() const { return m_value; }
-    [[nodiscard]] std::string GetPath() const override;
 
 private:
+    [[nodiscard]] std::string GetStep() const override;
+
     std::string m_value;
 };
 
+// Its attributes are added before its children, which inherit some of them.
 class CElement final : public CNSNode {
 public:
     CElement(CDocument& document, CElement* parent, std::string_view ns, std::string_view prefix,
-             std::string_view localName)
-        : CNSNode(document, parent, ns, prefix, localName) {}
+             std::string_view localName);
 
     [[nodiscard]] std::string GetTextContent() const override;
-    [[nodiscard]] std::string GetPath() const override;
     [[nodiscard]] const std::vector<CNodePtr>& GetChildren() const { return m_children; }
     [[nodiscard]] std::vector<CElement*> GetChildElements() const;
     [[nodiscard]] const std::vector<std::unique_ptr<CAttr>>& GetAttributes() const { return m_attributes; }
@@ -154,8 +159,12 @@ public:
     void AppendText(std::string_view text);
 
 private:
+    friend class CNSNode;
     friend class CParser;
 
+    [[nodiscard]] std::string GetStep() const override;
+    void AddAttribute(std::string_view ns, std::string_view prefix, std::string_view localName,
+                      std::string_view value);
     void NumberChildren();
     void Declare(std::string_view prefix, std::string_view ns);
     // What is in force here; null for none.
@@ -167,7 +176,11 @@ private:
         Declarations byNamespace;
     };
     std::unique_ptr<DeclaredNames> m_declarations;
+    std::size_t m_lastNumber = 0; // of a prefix made up here
     std::vector<std::unique_ptr<CAttr>> m_attributes;
+    // The nearest xml:lang and xml:base, here or further up; null for none.
+    const CAttr* m_language = nullptr;
+    const CAttr* m_base = nullptr;
     std::vector<CNodePtr> m_children;
     std::uint32_t m_position = 0; // among siblings of the same name, from 1 on; 0 for the only one
     bool m_areChildrenNumbered = false;

@@ -22,9 +22,12 @@ constexpr int kDeepest = 256;
 // Only long histories of edited pictures come near these, while a megabyte can unpack to a gigabyte.
 constexpr std::size_t kMostText = std::size_t{1} << 27; // in bytes
 constexpr std::size_t kMostNodes = std::size_t{1} << 20;
+// Different ones. libxml2 takes longer for each the more there are.
+constexpr int kMostNames = 50'000;
 // What elements have from others, namespaces above all, is spelled out for each when metadata are read. In
-// real documents that makes them some five times as long.
-constexpr std::size_t kMostInheritedPerByte = 50;
+// real documents that is hardly more than their own text.
+constexpr std::size_t kMostInheritedPerByte = 20;
+constexpr std::size_t kLongestMessage = 1000;
 
 std::string_view ToView(const xmlChar* text) {
     return text ? std::string_view(reinterpret_cast<const char*>(text)) : std::string_view();
@@ -109,8 +112,9 @@ private:
     CDocument& m_document;
     BSE::IByteStream& m_input;
     std::size_t m_textRead = 0;
-    std::size_t m_nodeCount = 0; // with attributes and declarations
-    std::size_t m_inherited = 0; // bytes
+    std::size_t m_nodeCount = 0;     // with attributes and declarations
+    std::size_t m_inherited = 0;     // bytes
+    std::size_t m_declaredCount = 0; // namespaces in force
     CAttributeCounter m_attributes;
     CElement* m_element = nullptr; // the one being read
     int m_depth = 0;
@@ -216,7 +220,11 @@ void CParser::StartElement(std::string_view localName, std::string_view prefix, 
         Stop("Elements are nested too deeply");
         return;
     }
-    m_nodeCount += 1 + declarations.size() / 2 + attributes.size() / 5;
+    const std::size_t attributeCount = attributes.size() / 5;
+    m_nodeCount += 1 + declarations.size() / 2 + attributeCount;
+    // libxml2 compares each prefix with all that are declared.
+    m_declaredCount += declarations.size() / 2;
+    m_inherited += m_declaredCount * (1 + attributeCount);
     // Without a declaration a prefix is part of the name.
     const auto nameOf = [](std::string_view name, std::string_view before, std::string_view in) {
         return before.empty() || !in.empty() ? std::string(name)
@@ -231,9 +239,8 @@ void CParser::StartElement(std::string_view localName, std::string_view prefix, 
         const std::string_view attributePrefix = ToView(attributes[i + 1]);
         const std::string_view value(reinterpret_cast<const char*>(attributes[i + 3]),
                                      static_cast<std::size_t>(attributes[i + 4] - attributes[i + 3]));
-        element->m_attributes.push_back(
-            std::make_unique<CAttr>(*element, attributeNs, attributeNs.empty() ? "" : attributePrefix,
-                                    nameOf(ToView(attributes[i]), attributePrefix, attributeNs), value));
+        element->AddAttribute(attributeNs, attributeNs.empty() ? "" : attributePrefix,
+                              nameOf(ToView(attributes[i]), attributePrefix, attributeNs), value);
     }
     for (const auto& attribute : element->m_attributes) m_inherited += attribute->GetNamespace().size();
     m_inherited += ns.size() + element->GetLanguage().size() + element->GetBaseUri().size();
@@ -241,11 +248,14 @@ void CParser::StartElement(std::string_view localName, std::string_view prefix, 
     m_element = element.get();
     siblings.push_back(std::move(element));
     if (m_inherited > m_textRead * kMostInheritedPerByte) Stop("Elements inherit too much text");
+    if (xmlDictSize(m_context->dict) > kMostNames) Stop("There are too many different names");
 }
 
 void CParser::EndElement() {
     --m_depth;
-    if (m_element) m_element = m_element->GetParentElement();
+    if (!m_element) return;
+    if (const auto* declarations = m_element->GetDeclarations()) m_declaredCount -= declarations->GetCount();
+    m_element = m_element->GetParentElement();
 }
 
 void CParser::AddText(std::string_view text) {
@@ -274,6 +284,11 @@ void CParser::OnError(const xmlError& error) {
     if (error.code == XML_ERR_NO_MEMORY) throw std::bad_alloc();
     std::string_view message = error.message ? error.message : "";
     if (message.ends_with('\n')) message.remove_suffix(1);
+    // Only names make them long, which each attribute of an element may repeat.
+    if (message.size() > kLongestMessage) {
+        m_inherited += message.size();
+        message = message.substr(0, kLongestMessage);
+    }
     Report(error.level, message, error.line, error.int2);
 }
 

@@ -72,9 +72,11 @@ void AppendAttribute(std::string& to, std::string_view name, std::string_view va
     to += '"';
 }
 
+// A few deep levels with a long list in them would be mostly blanks.
 void AppendIndent(std::string& to, int level) {
+    constexpr int kDeepest = 24;
     to += '\n';
-    to.append(static_cast<std::size_t>(level) * 2, ' ');
+    to.append(static_cast<std::size_t>(std::min(level, kDeepest)) * 2, ' ');
 }
 
 void AppendElement(std::string& to, const CElement& element, int level, bool indents);

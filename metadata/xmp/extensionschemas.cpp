@@ -19,6 +19,18 @@ std::string GetText(const CStructure& structure, std::string_view name) {
     return GetText(FindField(structure, name));
 }
 
+// Each value of a type leads to its names, and each message repeats a description.
+constexpr std::size_t kLongestText = 1000;
+
+// Too long a name counts as missing.
+std::string GetName(const CStructure& structure, std::string_view name) {
+    const std::string text = GetText(structure, name);
+    return text.size() <= kLongestText ? text : std::string();
+}
+std::string GetDescription(const CStructure& structure, std::string_view name) {
+    return GetText(structure, name).substr(0, kLongestText);
+}
+
 std::string GetQualifierText(const CNode* node, std::string_view name) {
     return GetText(node ? node->GetQualifier(Ns::schemaQualifier, name) : nullptr);
 }
@@ -50,8 +62,8 @@ public:
 
     void Read(CStructure& from) {
         m_schema = {};
-        m_schema.description = GetText(from, "schema");
-        m_schema.nameSpace = GetText(from, "namespaceURI");
+        m_schema.description = GetDescription(from, "schema");
+        m_schema.nameSpace = GetName(from, "namespaceURI");
         if (m_schema.nameSpace.empty())
             return LeaveOut(from, XMP_E_SPARS_NOSCHEMURI, {{"schema", m_schema.description}});
         ReadPrefix(from, m_schema.prefix, m_schema.isPrefixRequired);
@@ -84,12 +96,12 @@ private:
         const CNode* node = FindField(from, "valueType");
         std::string text = GetQualifierText(node, "validateAs");
         if (text.empty()) text = GetText(node);
-        return text.empty() ? nullptr : ParseValueType(text);
+        return text.empty() || text.size() > kLongestText ? nullptr : ParseValueType(text);
     }
 
     void ReadProperty(CStructure& from) {
         CPropertyDescription property;
-        property.name = GetText(from, "name");
+        property.name = GetName(from, "name");
         if (property.name.empty())
             return LeaveOut(from, XMP_E_SPARS_PROPNONAME, {{"schema", m_schema.description}});
         property.type = ReadValueType(from);
@@ -97,7 +109,7 @@ private:
             return LeaveOut(from, XMP_W_SPARS_PROPNOTYPE,
                             {{"prop", property.name}, {"schema", m_schema.description}});
         property.category = IsInternal(GetText(from, "category")) ? Category::Internal : Category::External;
-        property.description = GetText(from, "description");
+        property.description = GetDescription(from, "description");
         property.replacement = ReadReplacement(from);
         m_schema.properties.SetAt(property.name, property);
     }
@@ -118,7 +130,7 @@ private:
     }
 
     void ReadType(CStructure& from) {
-        const std::string name = GetText(from, "type"), description = GetText(from, "description");
+        const std::string name = GetName(from, "type"), description = GetDescription(from, "description");
         if (name.empty()) return LeaveOut(from, XMP_E_SPARS_TYPENONAME, {{"schema", m_schema.description}});
         CNode* fields = FindField(from, "field");
         if (!fields) {
@@ -126,7 +138,7 @@ private:
             return;
         }
         auto type = std::make_shared<CStructTypeDescription>(name, description);
-        type->fieldNamespace = GetText(from, "namespaceURI");
+        type->fieldNamespace = GetName(from, "namespaceURI");
         ReadPrefix(from, type->prefix, type->isPrefixRequired);
         ForEachStructure(fields, [&](CStructure& field) { ReadField(field, *type); });
         m_schema.types.SetAt(name, std::move(type));
@@ -134,7 +146,7 @@ private:
 
     void ReadField(CStructure& from, CStructTypeDescription& type) {
         CFieldDescription field;
-        field.name = GetText(from, "name");
+        field.name = GetName(from, "name");
         if (field.name.empty())
             return LeaveOut(from, XMP_E_SPARS_FDNONAME,
                             {{"type", type.GetName()}, {"schema", m_schema.description}});
@@ -143,11 +155,11 @@ private:
             return LeaveOut(
                 from, XMP_W_SPARS_FDNOTYPE,
                 {{"field", field.name}, {"type", type.GetName()}, {"schema", m_schema.description}});
-        field.description = GetText(from, "description");
+        field.description = GetDescription(from, "description");
         const std::string required = IsXmlName(field.name) ? GetQualifierText(&from, "required") : "";
         if (required == "True") field.requirement = Requirement::Required;
         if (required == "TrueIfStrict") field.requirement = Requirement::RequiredIfStrict;
-        type.fields.SetAt(field.name, field);
+        type.AddField(std::move(field));
     }
 
     CSchemaDescriptionPool& m_pool;

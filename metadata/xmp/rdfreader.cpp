@@ -27,6 +27,8 @@ public:
 
 private:
     void ReadTopLevel(const RDF::CResource& resource);
+    // False when the file has asked for more than it may.
+    bool Spend(common::Budget& budget, std::size_t amount);
     CNodePtr ReadValue(const RDF::CProperty& property);
     CNodePtr ReadResource(const RDF::CResource& resource);
     CNodePtr ReadQualifiedValue(const RDF::CResource& resource, const RDF::CProperty& value);
@@ -51,8 +53,8 @@ private:
     CReadResult m_result;
     std::unordered_map<const RDF::CResource*, int> m_open; // how often each is being read
     int m_depth = 0;
-    // Values, and bytes of their texts, that may still be read.
-    common::Budget m_values{0};
+    // Properties, and bytes of their texts, that may still be read.
+    common::Budget m_properties{0};
     common::Budget m_text{0};
 };
 
@@ -62,12 +64,12 @@ CRdfReader::CRdfReader(const RDF::CGraph& graph, BSE::IErrorContext* context)
     m_result.meta = std::make_unique<CMeta>(context);
     // Resources that many properties share are copied for each. A few that share each other in turn would
     // fill any memory.
-    std::size_t values = 0, text = 0;
+    std::size_t properties = 0, text = 0;
     for (const auto& resource : graph.GetResources()) {
-        values += resource->GetProperties().size();
+        properties += resource->GetProperties().size();
         for (const RDF::CProperty& property : resource->GetProperties()) text += GetTextSize(property);
     }
-    m_values = common::Budget(4 * values);
+    m_properties = common::Budget(4 * properties);
     m_text = common::Budget(4 * text);
 }
 
@@ -83,7 +85,7 @@ CReadResult CRdfReader::Read() {
 }
 
 void CRdfReader::ReadTopLevel(const RDF::CResource& resource) {
-    if (resource.GetProperties().empty()) return;
+    if (resource.GetProperties().empty() || !Spend(m_properties, resource.GetProperties().size())) return;
     CMeta& meta = *m_result.meta;
     if (!resource.GetUri())
         Report(XMP_W_META_ANONRES);
@@ -98,12 +100,15 @@ void CRdfReader::ReadTopLevel(const RDF::CResource& resource) {
     ReadFields(resource, meta);
 }
 
+bool CRdfReader::Spend(common::Budget& budget, std::size_t amount) {
+    const bool wasOverdrawn = m_properties.IsOverdrawn() || m_text.IsOverdrawn();
+    if (!wasOverdrawn && budget.Take(amount)) return true;
+    if (!wasOverdrawn) Break(XMP_E_META_LOOP);
+    return false;
+}
+
 CNodePtr CRdfReader::ReadValue(const RDF::CProperty& property) {
-    const bool wasOverdrawn = m_values.IsOverdrawn() || m_text.IsOverdrawn();
-    if (wasOverdrawn || !m_values.Take(1) || !m_text.Take(GetTextSize(property))) {
-        if (!wasOverdrawn) Break(XMP_E_META_LOOP);
-        return nullptr;
-    }
+    if (!Spend(m_text, GetTextSize(property))) return nullptr;
     if (const RDF::CResource* resource = property.GetResource()) return ReadResource(*resource);
     const RDF::CLiteral& literal = *property.GetLiteral();
     if (literal.datatype) Break(XMP_W_META_DATATYPE);
@@ -122,6 +127,7 @@ CNodePtr CRdfReader::ReadResource(const RDF::CResource& resource) {
         Break(XMP_E_META_LOOP);
         return nullptr;
     }
+    if (!Spend(m_properties, resource.GetProperties().size())) return nullptr;
     if (const RDF::CProperty* value = resource.FindProperty(m_value))
         return ReadQualifiedValue(resource, *value);
     if (const auto kind = GetArrayKind(resource)) return ReadArray(resource, *kind);

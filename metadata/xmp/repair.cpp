@@ -1,6 +1,7 @@
 #include "metadata/xmp/repair.h"
 
 #include "base/errorcodes.h"
+#include "common/budget.h"
 #include "metadata/xmp/builtinvalues.h"
 #include "metadata/xmp/copier.h"
 
@@ -124,8 +125,8 @@ private:
     // The default comes first, and every text has a language.
     void FitLanguages(CArray& array, const CArrayType& type, CArray& copy) {
         CLiteral* standard = array.FindLanguage(kDefaultLanguage);
-        if (standard && copy.Append(FitItem(*standard, type)) && standard != array.GetAt(0))
-            BSE::ReportError(&array, XMP_I_SREP_CHORD);
+        const CNode* first = standard ? copy.Append(FitItem(*standard, type)) : nullptr;
+        if (first && standard != array.GetAt(0)) BSE::ReportError(&array, XMP_I_SREP_CHORD);
 
         for (const CNodePtr& item : array.GetItems()) {
             if (item.get() == standard) continue;
@@ -133,12 +134,12 @@ private:
             auto* text = dynamic_cast<CLiteral*>(fitted.get());
             if (text && text->GetLanguage().empty()) {
                 if (standard || item != array.GetItems().front()) {
-                    const CLiteral* first = copy.FindLanguage(kDefaultLanguage);
                     const bool isRepetition = first && first->GetValue() == text->GetValue();
                     BSE::ReportError(item.get(), isRepetition ? XMP_I_SREP_RM : XMP_W_SREP_RM);
                     continue;
                 }
                 SetDefaultLanguage(*text, *item);
+                first = text;
             }
             copy.Append(std::move(fitted));
         }
@@ -192,11 +193,13 @@ private:
     }
 
     // Required lists that have no entries are often left out.
-    void AddMissingArrays(CStructure& structure, const CStructTypeDescription& type) const {
-        for (const auto& [name, field] : type.fields) {
+    void AddMissingArrays(CStructure& structure, const CStructTypeDescription& type) {
+        for (const std::string& name : type.requiredFields) {
+            if (structure.GetProperty(type.fieldNamespace, name)) continue;
+            if (!m_missingFields.Take(100 + name.size())) return;
+            const CFieldDescription& field = *type.fields.Find(name);
             const auto* array = dynamic_cast<const CArrayType*>(m_schemas.Resolve(field.type.get()));
-            if (array && field.requirement != Requirement::Optional &&
-                !structure.GetProperty(type.fieldNamespace, name))
+            if (array && field.requirement != Requirement::Optional)
                 structure.SetProperty(type.fieldNamespace, name, m_target->NewArray(array->GetKind()));
         }
     }
@@ -216,6 +219,8 @@ private:
     const CSchemaDescriptionPool& m_schemas;
     Unknown m_unknown;
     std::unique_ptr<CMeta> m_target;
+    // A document may ask for thousands of fields, and have thousands of structures that lack them. In bytes.
+    common::Budget m_missingFields{100'000};
 };
 
 } // namespace

@@ -88,6 +88,16 @@ CTypePtr ParseValueType(std::string_view text) {
 CBuiltinTypeDescription::CBuiltinTypeDescription(BuiltinType kind)
     : CTypeDescription(kBuiltinTypeNames[static_cast<std::size_t>(kind)]), m_kind(kind) {}
 
+void CStructTypeDescription::AddField(CFieldDescription field) {
+    const auto isRequired = [](const CFieldDescription& any) {
+        return any.requirement != Requirement::Optional;
+    };
+    const CFieldDescription* former = fields.Find(field.name);
+    if (isRequired(field) && !(former && isRequired(*former))) requiredFields.push_back(field.name);
+    const std::string name = field.name;
+    fields.SetAt(name, std::move(field));
+}
+
 bool AllowsAnyText(const CType& type) {
     const auto* structure = dynamic_cast<const CStructTypeDescription*>(&type);
     return structure ? structure->fields.GetCount() == 0

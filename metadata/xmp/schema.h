@@ -11,6 +11,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 namespace XMP {
 
@@ -128,10 +129,15 @@ class CStructTypeDescription : public CTypeDescription {
 public:
     using CTypeDescription::CTypeDescription;
 
+    // Replaces one of the same name.
+    void AddField(CFieldDescription field);
+
     std::string fieldNamespace; // may be empty: then any will do
     std::string prefix;
     bool isPrefixRequired = false;
     BSE::CBasicMap<std::string, CFieldDescription> fields;
+    // The names of those that aren't optional. A document may describe many fields, and have many structures.
+    std::vector<std::string> requiredFields;
 };
 
 // Whether a text of this type can't be wrong. A structure without fields says as little as a simple type.

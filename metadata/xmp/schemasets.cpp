@@ -39,7 +39,7 @@ std::shared_ptr<const CTypeDescription> MakeType(const Tables::Type& row, const 
     type->prefix = row.prefix;
     type->isPrefixRequired = schema.arePrefixesRequired;
     for (const Tables::Field& field : row.fields)
-        if (field.sets & set) type->fields.SetAt(field.name, MakeField(field, texts));
+        if (field.sets & set) type->AddField(MakeField(field, texts));
     return type;
 }
 

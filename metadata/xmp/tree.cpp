@@ -23,9 +23,12 @@ CNode* CNode::SetQualifier(std::string_view ns, std::string_view name, CNodePtr 
     return m_qualifiers->SetProperty(ns, name, std::move(node));
 }
 
+// Files may have long names in deep nesting, and a fault in each node: every report tells a path.
 std::string CNode::GetPath() const {
+    constexpr std::size_t kLongest = 1000;
     std::string path;
     for (const CNode* node = this; node->m_holder; node = node->m_holder) {
+        if (path.size() > kLongest) return "..." + path;
         const bool isLast = path.empty();
         const std::string step = node->GetStep();
         path.insert(0, isLast || step == "@" ? step : step + '/');
@@ -36,9 +39,12 @@ std::string CNode::GetPath() const {
 std::string CNode::GetStep() const {
     if (m_holder->m_qualifiers.get() == this) return "@";
     if (!m_name) return "*[" + std::to_string(m_index) + ']';
-    const auto* name = m_meta.GetNames().GetName(*m_name);
-    const std::string prefix(m_meta.GetPrefix(*name->ns));
-    return prefix.empty() ? name->local : prefix + ':' + name->local;
+    constexpr std::size_t kLongest = 200;
+    const RDF::CUriNamespacePool& names = m_meta.GetNames();
+    const auto* name = names.GetName(*m_name);
+    std::string step(names.GetPrefix(*name->ns));
+    if (!step.empty()) step += ':';
+    return step.append(name->local, 0, kLongest);
 }
 
 BSE::CErrorHandler* CNode::GetErrorHandler() {

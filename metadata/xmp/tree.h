@@ -58,7 +58,7 @@ public:
     // Null when there are none.
     [[nodiscard]] CStructure* GetQualifiers() const { return m_qualifiers.get(); }
 
-    // Empty for the root and for what no container holds.
+    // Empty for the root and for what no container holds. Very long ones are cut.
     [[nodiscard]] std::string GetPath() const;
 
     [[nodiscard]] BSE::CErrorHandler* GetErrorHandler() override;
@@ -180,7 +180,9 @@ public:
     [[nodiscard]] std::unique_ptr<CStructure> NewStructure();
 
     // Of a namespace; empty when it has none.
-    [[nodiscard]] std::string_view GetPrefix(std::string_view ns) const { return m_names.GetPrefix(ns); }
+    [[nodiscard]] std::string_view GetPrefix(std::string_view ns) const {
+        return m_names.GetPrefix(m_names.Intern(ns));
+    }
     void SetPrefix(std::string_view ns, std::string_view prefix) { m_names.SetPrefix(ns, prefix); }
     [[nodiscard]] RDF::CUriNamespacePool& GetNames() const { return m_names; }
 

@@ -114,15 +114,25 @@ private:
             if (!structureType->prefix.empty())
                 CheckPrefix(structure, ns, structureType->prefix, structureType->isPrefixRequired);
         }
-        for (const auto& [name, field] : structureType->fields)
-            if (field.requirement == Requirement::Required && !structure.GetProperty(ns, name))
-                Warn(structure, XMP_W_SVAL_FDMISS, {{"field", name}, {"type", typeName}});
+        CheckRequiredFields(structure, *structureType);
         for (const CStructure::Property& field : structure.GetProperties()) {
             if (const CFieldDescription* description = structureType->fields.Find(field.name)) {
                 CheckValue(*field.node, *description->type);
             } else {
                 Warn(structure, XMP_W_SVAL_FDNDEF, {{"field", field.name}, {"type", typeName}});
             }
+        }
+    }
+
+    // The first that are missing tell enough of a structure that has nothing to do with its type.
+    void CheckRequiredFields(CStructure& structure, const CStructTypeDescription& type) {
+        constexpr int kMostMissing = 10;
+        int missing = 0;
+        for (const std::string& name : type.requiredFields) {
+            const bool isRequired = type.fields.Find(name)->requirement == Requirement::Required;
+            if (!isRequired || structure.GetProperty(structure.GetFieldNamespace(), name)) continue;
+            Warn(structure, XMP_W_SVAL_FDMISS, {{"field", name}, {"type", type.GetName()}});
+            if (++missing == kMostMissing) return;
         }
     }
 

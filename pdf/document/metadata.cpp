@@ -45,6 +45,12 @@ constexpr Entry kEntries[] = {
 };
 // clang-format on
 
+// A few KB of a compressed packet can hold megabytes of text, which would stand in the copy uncompressed, and
+// more than once. None of these limits is ever met in real metadata.
+constexpr std::size_t kLargestPlainPacket = 100'000;
+constexpr std::size_t kLongestInfoText = 50'000;
+constexpr std::size_t kMostKeywords = 10'000;
+
 const Entry* FindEntry(std::string_view key) {
     const Entry* entry = std::ranges::find(kEntries, key, &Entry::key);
     return entry == std::end(kEntries) ? nullptr : entry;
@@ -124,6 +130,15 @@ std::u16string ReplaceControls(std::u16string_view text) {
     return clean;
 }
 
+std::size_t FindKeywordEnd(std::string_view text) {
+    constexpr std::string_view separators = "\t\n\r,;";
+    std::size_t end = 0;
+    while (end < text.size() && separators.find(text[end]) == separators.npos &&
+           !text.substr(end).starts_with("  "))
+        ++end;
+    return end;
+}
+
 // Keywords are separated by commas, semicolons, line ends, tabs or two blanks; quotes hold one together.
 std::vector<std::string_view> SplitKeywords(std::string_view text) {
     std::vector<std::string_view> keywords;
@@ -132,8 +147,7 @@ std::vector<std::string_view> SplitKeywords(std::string_view text) {
         if (text.empty()) return keywords;
         const bool isQuoted = text[0] == '"';
         if (isQuoted) text.remove_prefix(1);
-        const std::size_t end = std::min({isQuoted ? text.find('"') : text.find_first_of("\t\n\r,;"),
-                                          isQuoted ? text.npos : text.find("  "), text.size()});
+        const std::size_t end = std::min(isQuoted ? text.find('"') : FindKeywordEnd(text), text.size());
         std::string_view keyword = text.substr(0, end);
         if (!isQuoted) keyword = keyword.substr(0, keyword.find_last_not_of(' ') + 1);
         if (!keyword.empty()) keywords.push_back(keyword);
@@ -142,11 +156,13 @@ std::vector<std::string_view> SplitKeywords(std::string_view text) {
 }
 
 void SetSubjects(XMP::CMeta& xmp) {
-    const std::string keywords = GetText(xmp.GetProperty(Ns::pdf, "Keywords"));
-    auto subjects = xmp.NewArray(XMP::ArrayKind::Bag);
-    for (const std::string_view keyword : SplitKeywords(keywords)) subjects->Append(xmp.NewLiteral(keyword));
+    const std::string text = GetText(xmp.GetProperty(Ns::pdf, "Keywords"));
+    const std::vector<std::string_view> keywords = SplitKeywords(text);
     xmp.RemoveProperty(Ns::dc, "subject");
-    if (subjects->GetCount() > 0) xmp.SetProperty(Ns::dc, "subject", std::move(subjects));
+    if (keywords.empty() || keywords.size() > kMostKeywords) return;
+    auto subjects = xmp.NewArray(XMP::ArrayKind::Bag);
+    for (const std::string_view keyword : keywords) subjects->Append(xmp.NewLiteral(keyword));
+    xmp.SetProperty(Ns::dc, "subject", std::move(subjects));
 }
 
 // PDF/A wants one author in both places.
@@ -187,7 +203,7 @@ const XMP::CSchemaDescriptionPool& GetSchemaSet(const CVersion& version) {
 } // namespace
 
 CMetadata::CMetadata(CFile& file, const CVersion& version, CObjectPtr info, const CObjectPtr& xmp)
-    : m_file(file), m_version(version), m_info(std::move(info)) {
+    : m_file(file), m_version(version), m_info(std::move(info)), m_wasCompressed(xmp["Filter"]) {
     const BSE::CByteStreamPtr packet = xmp.GetDecodedStream();
     if (packet.IsValid() && packet->GetLength() != 0) m_xmp = XMP::ReadPacket(packet, &file).meta;
 }
@@ -195,6 +211,8 @@ CMetadata::CMetadata(CFile& file, const CVersion& version, CObjectPtr info, cons
 void CMetadata::CopyXMP(const CMetadata& source) {
     if (!source.m_xmp) return;
     m_xmp = XMP::Copy(*source.m_xmp, &m_file);
+    m_wasCompressed = source.m_wasCompressed;
+    m_printClaim.reset();
     for (const auto& [ns, name] :
          {std::pair(Ns::xmp, "ModifyDate"), std::pair(Ns::pdf, "ModDate"), std::pair(Ns::pdf, "Producer")})
         m_xmp->RemoveProperty(ns, name);
@@ -232,10 +250,14 @@ void CMetadata::DropAccessibilityClaim() {
 // ones do so in the dictionary, the later ones in the XMP, in more than one namespace.
 std::optional<CVersion::Number> CMetadata::GetPrintVersion() const {
     constexpr std::string_view kKey = "GTS_PDFXVersion";
-    std::string claim = BSE::ToUtf8(GetInfoText(kKey));
-    if (m_xmp)
-        for (const XMP::CStructure::Property& property : m_xmp->GetProperties())
-            if (claim.empty() && property.name == kKey) claim = GetText(property.node);
+    if (!m_printClaim) {
+        m_printClaim.emplace();
+        if (m_xmp)
+            for (const XMP::CStructure::Property& property : m_xmp->GetProperties())
+                if (m_printClaim->empty() && property.name == kKey) m_printClaim = GetText(property.node);
+    }
+    const std::string own = BSE::ToUtf8(GetInfoText(kKey));
+    const std::string& claim = own.empty() ? *m_printClaim : own;
     if (claim.empty()) return std::nullopt;
     if (claim.starts_with("PDF/X-6")) return {{2, 0}};
     if (claim.starts_with("PDF/X-4") || claim.starts_with("PDF/X-5")) return {{1, 6}};
@@ -244,6 +266,7 @@ std::optional<CVersion::Number> CMetadata::GetPrintVersion() const {
 
 void CMetadata::DropPrintClaim() {
     constexpr std::string_view kClaim = "GTS_PDF";
+    m_printClaim.reset();
     if (m_xmp)
         for (const XMP::CStructure::Property& property : m_xmp->GetProperties())
             if (property.name.starts_with(kClaim)) m_xmp->RemoveProperty(property.ns, property.name);
@@ -306,7 +329,7 @@ void CMetadata::CreateXMP() {
 // PDF/A nothing in it is overruled or deleted: many programs change it and leave the packet as it was.
 void CMetadata::Synchronise(bool isXMPComplete) {
     for (const Entry& entry : kEntries) {
-        const bool isKept = !m_version.IsPDFA() && m_info[entry.key].IsString();
+        const bool isKept = !m_version.IsPDFA() && !GetInfoText(entry.key).empty();
         if (isKept && HasText(*m_xmp, entry)) continue;
         std::string text = GetText(*m_xmp, entry);
         if (text.empty() && !isXMPComplete) {
@@ -314,6 +337,7 @@ void CMetadata::Synchronise(bool isXMPComplete) {
                 SetText(*m_xmp, entry, BSE::ToUtf8(ReplaceControls(info)));
             text = GetText(*m_xmp, entry);
         }
+        if (text.size() > kLongestInfoText && GetInfoText(entry.key).empty()) continue;
         if (!text.empty() || !isKept) SetInfoText(entry.key, BSE::ToUtf16(text));
     }
     if (m_xmp->GetProperty(Ns::pdf, "Keywords") && !m_xmp->GetProperty(Ns::dc, "subject"))
@@ -370,12 +394,13 @@ void CMetadata::Identify() {
 CObjectPtr CMetadata::StoreXMP() const {
     if (!m_xmp) return {};
     const std::string packet = XMP::WritePacket(*m_xmp);
-    const auto bytes = common::ToBytes(packet);
+    const auto data = BSE::MakeObject<BSE::CMemoryStream>(common::ToBytes(packet));
     const CIndirectPtr object = m_file.NewObject();
     object.AddEntry("Type", Make<CNameObject>("Metadata"));
     object.AddEntry("Subtype", Make<CNameObject>("XML"));
-    // Not compressed: programs that know nothing of PDF look for packets too.
-    object->SetStreamObject(Make<CStreamObject>(BSE::MakeObject<BSE::CMemoryStream>(bytes)));
+    // Not compressed as a rule: programs that know nothing of PDF look for packets too.
+    const bool isCompressed = m_wasCompressed && packet.size() > kLargestPlainPacket;
+    object->Encode(data, isCompressed ? "FlateDecode" : "", {});
     object->Store();
     return object;
 }

@@ -216,6 +216,56 @@ TEST(Packet, RefusesWhatOnlyDoesHarm) {
     }
 }
 
+// What each part of a packet looks up, inherits or is reported with must not grow with the others: each of
+// these would take hours, or fill the memory with messages.
+TEST(Packet, PaysForEachPartOnce) {
+    const auto repeat = [](std::string_view text, int count) {
+        std::string all;
+        for (int i = 0; i < count; ++i) all += text;
+        return all;
+    };
+    std::string attributes, names, declarations;
+    for (int i = 0; i < 1000; ++i) attributes += " a" + std::to_string(i) + "=''";
+    for (int i = 0; i < 900; ++i) declarations += " xmlns:n" + std::to_string(i) + "='u'";
+    for (int i = 0; i < 900'000; ++i) names += "<ex:a" + std::to_string(i) + "/>";
+    const std::string longName(10'000, 'n'), resource = " rdf:parseType='Resource'>";
+    const struct {
+        const char* what;
+        std::string content;
+        std::size_t size; // of the tree; 0 when the packet is refused
+    } cases[] = {
+        {"attributes of ancestors",
+         "<ex:a" + resource + repeat("<e" + attributes + ">", 240) + repeat("<e/>", 400'000) +
+             repeat("</e>", 240) + "</ex:a><ex:b/>",
+         2},
+        {"prefixes in force",
+         repeat("<ex:a" + declarations + resource, 90) + repeat("<ex:b/>", 800'000) + repeat("</ex:a>", 90),
+         0},
+        {"different names", names, 0},
+        {"long names around faults",
+         repeat("<ex:" + longName + resource, 90) + repeat("<a/>", 20'000) +
+             repeat("</ex:" + longName + ">", 90),
+         1},
+        {"a long prefix for short names",
+         "<ex:a><rdf:Bag xmlns:" + longName + "='u' xmlns:s='u'>" +
+             repeat("<rdf:li" + resource + "<s:b/></rdf:li>", 20'000) + "<rdf:li" + resource + "<" +
+             longName + ":b/></rdf:li></rdf:Bag></ex:a>",
+         1},
+    };
+    for (const auto& c : cases) {
+        const std::string packet = Rdf("<rdf:Description rdf:about=''>" + c.content + "</rdf:Description>");
+        CErrorRecorder reports;
+        const auto result = Read(packet, &reports);
+        ASSERT_EQ(result.meta != nullptr, c.size > 0) << c.what;
+        std::size_t length = 0;
+        for (const std::string& text : reports.texts) length += text.size();
+        EXPECT_LT(length, 20 * packet.size()) << c.what;
+        if (!result.meta) continue;
+        EXPECT_EQ(result.meta->GetProperties().size(), c.size) << c.what;
+        EXPECT_LT(WritePacket(*result.meta).size(), 3 * packet.size()) << c.what;
+    }
+}
+
 TEST(Packet, WritesOnlyWhatCanBeReadAgain) {
     auto meta = std::make_unique<CMeta>();
     meta->SetPrefix("http://one/", "p");

@@ -101,6 +101,49 @@ TEST(Repair, RemovesWhatPdfADoesNotKnow) {
     EXPECT_EQ(outcome.codes, (Codes{XMP_W_SREP_RM, XMP_W_SREP_RM, XMP_W_SREP_RM}));
 }
 
+// Searching all items for each would take a quarter of an hour.
+TEST(Repair, FindsTheDefaultLanguageOnce) {
+    constexpr int count = 400'000;
+    CMeta meta;
+    auto title = meta.NewArray(ArrayKind::Alt);
+    for (int i = 0; i < count; ++i) title->Append(meta.NewLiteral("a", "de"));
+    for (int i = 0; i < count; ++i) title->Append(meta.NewLiteral("a"));
+    meta.SetProperty(Ns::dc, "title", std::move(title));
+    const auto repaired = Repair(meta, GetSchemaSet(SchemaSet::Xmp2005), Unknown::Keep);
+    EXPECT_EQ(static_cast<CArray*>(repaired->GetProperty(Ns::dc, "title"))->GetCount(), count);
+}
+
+// A document may describe a type with thousands of fields, and have thousands of empty structures of it.
+TEST(Repair, AddsAndMissesNoMoreFieldsThanThereIsRoomFor) {
+    constexpr int count = 3000;
+    auto type = std::make_shared<CStructTypeDescription>("Thing");
+    for (int i = 0; i < count; ++i) {
+        const std::string name = 'a' + std::to_string(i);
+        type->AddField({name, ParseValueType("bag Text"), "", Requirement::Required});
+    }
+    CSchemaDescription schema;
+    schema.nameSpace = "http://example.com/own#";
+    schema.types.SetAt("Thing", type);
+    schema.properties.SetAt("list", {"list", ParseValueType("bag Thing"), Category::External, "", {}});
+    CSchemaDescriptionPool schemas(&GetSchemaSet(SchemaSet::PdfA2));
+    ASSERT_TRUE(schemas.AddSchema(schema));
+
+    CErrorRecorder reports;
+    CMeta meta(&reports);
+    auto list = meta.NewArray(ArrayKind::Bag);
+    for (int i = 0; i < count; ++i) list->Append(meta.NewStructure());
+    meta.SetProperty(schema.nameSpace, "list", std::move(list));
+    const auto repaired = Repair(meta, schemas, Unknown::Keep);
+    std::size_t added = 0;
+    for (const CNodePtr& item :
+         static_cast<CArray*>(repaired->GetProperty(schema.nameSpace, "list"))->GetItems())
+        added += static_cast<CStructure&>(*item).GetProperties().size();
+    EXPECT_GT(added, 100);
+    EXPECT_LT(added, count);
+    EXPECT_FALSE(Validate(*repaired, schemas));
+    EXPECT_LT(reports.codes.size(), 20 * count);
+}
+
 // A PDF/A file whose repaired metadata don't pass loses them all, so the two must agree.
 TEST(Validator, AcceptsRepairedMetadataWithSchemasOfTheirOwn) {
     // The list of value types and the fields of the second type are left out, as many writers do.

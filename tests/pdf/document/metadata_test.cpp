@@ -62,10 +62,12 @@ TEST(Metadata, CompleteEachOther) {
          "pdf:Keywords=one;two  \"b,c\" d e"},
         {"/Title(a\\007\\tb)/Creator(c)", "xmp:CreatorTool=", "/Title(a \tb)/Creator(c)",
          "xmp:CreatorTool=c; dc:title=alt(a \tb@x-default)"},
-        {"/Title()/Author(Ann; Bob)/CreationDate(D:2001)",
+        {"/Title(c)/Author(Ann; Bob)/CreationDate(D:2001)",
          "dc:title=alt(b@de); dc:creator=seq(Ann; Bob); xmp:CreateDate=2020-01-02T03:04Z",
-         "/Title()/Author(Ann; Bob)/CreationDate(D:2001)",
+         "/Title(c)/Author(Ann; Bob)/CreationDate(D:2001)",
          "dc:title=alt(b@de); dc:creator=seq(Ann; Bob); xmp:CreateDate=2020-01-02T03:04Z"},
+        // An empty entry says nothing.
+        {"/Title()/Subject()", "dc:title=alt(b@de)", "/Title(b)", "dc:title=alt(b@x-default; b@de)"},
         {"/CreationDate(Monday)", "pdf:Trapped=False", "/CreationDate(Monday)", "pdf:Trapped=False"},
         {"", "dc:title=alt(b@de)", "/Title(b)", "dc:title=alt(b@x-default; b@de)"},
         {"/CreationDate(D:20200102030405Z)", "xmp:CreateDate=soon", "/CreationDate(D:20200102030405Z)",
@@ -105,6 +107,28 @@ TEST(Metadata, CompleteEachOther) {
         EXPECT_EQ(ShowXMP(copy.GetMetadata().GetXMP()), test.newXMP);
         EXPECT_EQ(source.GetVersion().GetCode(), copy.GetVersion().GetCode());
     }
+}
+
+// A few KB can unpack to megabytes, which must not stand in the copy in plain text, once or several times.
+TEST(Metadata, TakeNoMoreRoomThanInTheInput) {
+    std::string keywords, packet;
+    for (int i = 0; i < 300'000; ++i) keywords += "a,";
+    const auto source = XMP::ReadNotation("");
+    source->SetPrefix(Ns::pdf, "pdf");
+    source->SetText(Ns::pdf, "Keywords", keywords);
+    for (const char c : XMP::WritePacket(*source)) {
+        constexpr char digits[] = "0123456789ABCDEF";
+        packet += {digits[c >> 4 & 15], digits[c & 15]};
+    }
+    CDocument input, output, copy;
+    ASSERT_TRUE(input.Open(MakeMemory(
+        SpellFile({"<</Type/Catalog/Pages 2 0 R/Metadata 3 0 R>>", "<</Type/Pages/Kids[]/Count 0>>",
+                   SpellStream("/Type/Metadata/Subtype/XML/Filter/ASCIIHexDecode", packet)}))));
+    const auto saved = BSE::MakeObject<BSE::CMemoryStream>();
+    ASSERT_TRUE(CDocumentCopier(input, output).SaveAs(saved));
+    EXPECT_LT(saved->GetLength(), 20'000);
+    ASSERT_TRUE(copy.Open(saved));
+    EXPECT_EQ(GetText(copy.GetMetadata().GetXMP()->GetProperty(Ns::pdf, "Keywords")), keywords);
 }
 
 TEST(Metadata, TellWhenAndByWhatTheFileWasWritten) {
