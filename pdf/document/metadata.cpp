@@ -326,7 +326,7 @@ void CMetadata::CreateXMP() {
 }
 
 // The dictionary says what the XMP says, and fills in what that doesn't say unless it is complete. Outside
-// PDF/A nothing in it is overruled or deleted: many programs change it and leave the packet as it was.
+// PDF/A nothing that it says is overruled or deleted: many programs change it and leave the packet as it was.
 void CMetadata::Synchronise(bool isXMPComplete) {
     for (const Entry& entry : kEntries) {
         const bool isKept = !m_version.IsPDFA() && !GetInfoText(entry.key).empty();

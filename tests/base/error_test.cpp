@@ -34,6 +34,14 @@ TEST(Messages, GeneratedFilesAreUpToDate) {
     EXPECT_EQ(std::system(command.c_str()), 0);
 }
 
+TEST(Messages, SomeCodesHaveTwoNamesAndSomeNoText) {
+    EXPECT_EQ(CError(VANTORIL_E_FONTPROG).GetMessage(), CError(PDF_CREATOR_E_FONTPROG).GetMessage());
+    EXPECT_EQ(CError(VANTORIL_E_FONTNOTFOUND).GetMessage(), u"The font cannot be found.");
+    for (const std::uint32_t code :
+         {BSE_INFO_UNITTEST1, BSE_WARNING_UNITTEST1, BSE_ERROR_UNITTEST1, BSE_ERROR_UNITTEST2})
+        EXPECT_EQ(FindMessage(code), std::nullopt) << code;
+}
+
 TEST(Error, SeverityFollowsTheCode) {
     EXPECT_EQ(CError(PDF_E_FILEOPEN).GetSeverity(), Severity::Error);
     EXPECT_EQ(CError(PDF_W_BINARY).GetSeverity(), Severity::Warning);
