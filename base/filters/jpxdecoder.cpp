@@ -191,7 +191,7 @@ bool CJPXDecodeFilter::DecodeRow(unsigned char* to) {
 }
 
 // A block can be a whole image that the data merely claim to hold. From calloc it takes memory only where
-// samples arrive.
+// samples arrive. The codec makes a picture of whatever is there; with holes in it, it isn't the image.
 bool CJPXDecodeFilter::DecodeBlock() {
     const std::int64_t rows = std::min(m_blockHeight, m_height - m_nextRow);
     m_blockRows = 0;
@@ -203,7 +203,8 @@ bool CJPXDecodeFilter::DecodeBlock() {
     JP2_Region region{0, m_width, static_cast<std::uint32_t>(m_nextRow),
                       static_cast<std::uint32_t>(m_nextRow + rows)};
     const CMemoryWatch memory;
-    const std::int32_t result = JP2_Decompress_Region(m_codec, &region);
+    std::int32_t result = JP2_Decompress_Region(m_codec, &region);
+    if (result == JP2_Success && GetProperty(JP2_PROP_LACKS_DATA) != 0) result = JP2_More_Bytes_Required;
     if (result != JP2_Success) {
         SetFailed();
         memory.Check();

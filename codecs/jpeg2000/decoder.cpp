@@ -73,12 +73,14 @@ public:
 
     int32_t Decode() {
         bool found = false, missing = false;
+        m_handle.lacksData = false;
         for (uint32_t tile = 0; tile < m_image.Tile_Count(); ++tile) {
             if (!Is_Needed(tile)) continue;
             bool hasData = false;
             if (int32_t result = Decode_Tile(tile, hasData)) return result;
             (hasData ? found : missing) = true;
         }
+        m_handle.lacksData = m_handle.lacksData || missing;
         return missing && !found ? JP2_Invalid_Stream : JP2_Success;
     }
 
@@ -131,7 +133,10 @@ private:
             packets->Read_Tile_Part(data, part.end, headers, packed);
         }
         hasData = packets != nullptr;
-        return hasData ? Decode_Rows(tile, *packets) : JP2_Success;
+        if (!hasData) return JP2_Success;
+        const int32_t result = Decode_Rows(tile, *packets);
+        m_handle.lacksData = m_handle.lacksData || packets->Lacks_Data(headers);
+        return result;
     }
 
     void Build_Tile(JP2_Tile& tile, uint32_t index, const JP2_Coding_Headers& headers) const {

@@ -29,6 +29,7 @@ struct JP2_Decompress_Handle {
     JP2_Channels channels;
     uint32_t reduce = 1;
     JP2_Output_Settings output;
+    bool lacksData = false; // the last region
     JP2_Progress_Callback progress = nullptr;
     void* progressContext = nullptr;
 };

@@ -88,6 +88,8 @@ std::optional<uintptr_t> ImageProperty(const JP2_Decompress_Handle& handle, int3
         return handle.output.bigEndian;
     case JP2_PROP_BITONAL_AS_GRAY:
         return handle.output.bitonalAsGray;
+    case JP2_PROP_LACKS_DATA:
+        return handle.lacksData;
     case JP2_PROP_OUTPUT_CALLBACK:
         return AsValue(handle.output.callback);
     case JP2_PROP_OUTPUT_CONTEXT:
@@ -250,7 +252,7 @@ int32_t JP2_Decompress_Set_Property(JP2_Decompress_Handle* handle, int32_t id, u
     if (IsForCompressionOnly(id)) return JP2_Compression_Only_Property;
     const bool describesImage = (id <= JP2_PROP_TILE_Y_OFFSET && id != JP2_PROP_TILE_COUNT) ||
                                 (id >= JP2_PROP_SOP_EPH && id <= JP2_PROP_LAYERS) ||
-                                id >= JP2_PROP_GUARD_BITS;
+                                id == JP2_PROP_LACKS_DATA || id >= JP2_PROP_GUARD_BITS;
     return describesImage ? JP2_Read_Only_Property : JP2_Invalid_Property_Key;
 } catch (const std::bad_alloc&) {
     return JP2_Failure_Malloc;

@@ -113,6 +113,7 @@ enum {
     JP2_PROP_ENLARGE = 24,
     JP2_PROP_READ_CACHE = 25,
     JP2_PROP_BITONAL_AS_GRAY = 26,
+    JP2_PROP_LACKS_DATA = 27, /* whether some of what the last region is made of was missing or cut */
     JP2_PROP_INPUT_CALLBACK = 40,
     JP2_PROP_INPUT_CONTEXT = 41,
     JP2_PROP_WRITE_CALLBACK = 42,

@@ -79,9 +79,14 @@ void JP2_Packet_Reader::Read_Tile_Part(uint32_t position, uint32_t end, const JP
     JP2_Stream packedStream(m_memory, ReadPacked, &packedHeaders);
     JP2_Bit_Reader reader(packed ? packedStream : m_stream);
 
-    while (!m_finished && position < end && Advance(headers)) {
+    // Behind the last body there may still be headers of empty packets.
+    const auto hasMore = [&] { return position < end || m_packedPosition < packedHeaders.size(); };
+    while (!m_finished && hasMore() && Advance(headers)) {
         uint16_t marker = 0;
-        if (m_stream.Read_U16(position, marker) == JP2_Success && marker == endOfCodestream) return;
+        if (m_stream.Read_U16(position, marker) == JP2_Success && marker == endOfCodestream) {
+            if (!packed) return;
+            end = position;
+        }
         Precinct& precinct = Touch(m_packet);
         if (packed && m_tile.coding.sop) { // SOP stays with the body
             JP2_Bit_Reader body(m_stream);
@@ -91,7 +96,7 @@ void JP2_Packet_Reader::Read_Tile_Part(uint32_t position, uint32_t end, const JP
         }
         if (reader.Seek(packed ? m_packedPosition : position) != JP2_Success ||
             Read_Header(reader, m_packet, precinct) != JP2_Success) {
-            m_finished = true;
+            m_finished = m_isDamaged = true;
             return;
         }
         m_hasPacket = false;
@@ -279,6 +284,7 @@ bool JP2_Packet_Reader::Read_Codeblock(uint32_t component, const JP2_Band& band,
             complete = !bytes.empty();
         }
     }
+    m_isDamaged = m_isDamaged || !complete;
     if (m_bytes.empty()) return false;
     const std::size_t size = m_bytes.size();
     m_bytes.resize(size + JP2_Codeblock_Data::slack);

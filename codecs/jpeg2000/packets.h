@@ -22,6 +22,10 @@ public:
     bool Read_Codeblock(uint32_t component, const JP2_Band& band, uint32_t column, uint32_t row,
                         JP2_Codeblock_Data& data);
 
+    // After the last tile-part and code-block: whether a packet is missing or can't be read, or one of these
+    // code-blocks was cut.
+    bool Lacks_Data(const JP2_Coding_Headers& headers) { return m_isDamaged || Advance(headers); }
+
 private:
     static constexpr uint32_t none = UINT32_MAX;
 
@@ -75,6 +79,7 @@ private:
     bool m_hasPacket = false;
     bool m_walking = false;
     bool m_finished = false;
+    bool m_isDamaged = false;
     std::size_t m_change = 0;      // the next progression change to take
     uint32_t m_packedPosition = 0; // in the packed headers
     uint64_t m_codeblockCount = 0;

@@ -401,6 +401,19 @@ TEST(Jpx, APaletteKeepsItsColors) {
     EXPECT_EQ(found.Checks, kJPXAllChecks);
 }
 
+// The codec would make a picture of it, with less detail in places.
+TEST(Jpx, CutDataAreNoImage) {
+    CJPXParameters parameters;
+    parameters.Width = parameters.Height = 64;
+    parameters.BitsPerComponent = 8;
+    parameters.Components = 1;
+    Bytes coded = EncodeJpx(MakePixels(64, 64, 1), parameters);
+    coded.resize(coded.size() * 9 / 10);
+    const Decoded decoded = Decode<CJPXDecodeFilter>(coded, static_cast<CJPXParameters*>(nullptr));
+    EXPECT_TRUE(decoded.rows.empty());
+    EXPECT_EQ(decoded.errors, (std::vector<std::uint32_t>{0x8A057FCE}));
+}
+
 // An image of 16 pixels that says it has 400 million.
 TEST(Jpx, AClaimedSizeNeedsData) {
     CJPXParameters parameters;

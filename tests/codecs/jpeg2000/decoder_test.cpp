@@ -155,6 +155,7 @@ TEST_P(LosslessStream, ComesBackExact) {
     ASSERT_EQ(decoder.result, JP2_Success);
     EXPECT_EQ(decoder.Image(), picture);
     EXPECT_EQ(decoder.result, JP2_Success);
+    EXPECT_EQ(decoder.Get(JP2_PROP_LACKS_DATA), 0u);
 }
 
 INSTANTIATE_TEST_SUITE_P(
@@ -180,6 +181,7 @@ TEST(Decoder, ReadsPacketHeadersFromPackedSegments) {
         for (bool intoMainHeader : {false, true}) {
             Decoder decoder(PackHeaders(stream, intoMainHeader));
             EXPECT_EQ(decoder.Image(), picture) << options << (intoMainHeader ? " PPM" : " PPT");
+            EXPECT_EQ(decoder.Get(JP2_PROP_LACKS_DATA), 0u) << options;
         }
     }
 }
@@ -268,6 +270,7 @@ TEST(Decoder, MakesThePictureOfACutFile) {
                               stream.begin() + static_cast<std::ptrdiff_t>(stream.size() * percent / 100)));
         const Plane plane = decoder.Image().at(0);
         ASSERT_EQ(decoder.result, JP2_Success);
+        EXPECT_EQ(decoder.Get(JP2_PROP_LACKS_DATA), percent < 100 ? 1u : 0u);
         double error = 0;
         for (std::size_t i = 0; i < plane.values.size(); ++i)
             error +=
@@ -276,6 +279,26 @@ TEST(Decoder, MakesThePictureOfACutFile) {
         errorBefore = error;
     }
     EXPECT_EQ(errorBefore, 0);
+}
+
+// Each tile has a part for each of its two resolutions.
+TEST(Decoder, TellsWhereTilePartsAreMissing) {
+    Bytes stream = Encode(Picture(64, 64, 1, 255), 255, "-t 64,32 -n 2 -TP R -p RLCP");
+    std::vector<std::size_t> parts;
+    for (std::size_t i = 0; i + 4 < stream.size(); ++i)
+        if (BigEndian(stream, i, 4) == 0xFF90000A) parts.push_back(i);
+    ASSERT_EQ(parts.size(), 4u);
+    for (const std::size_t last : {3, 2}) {
+        stream.resize(parts[last]);
+        Decoder decoder(stream);
+        for (const uint32_t y : {0u, 32u}) {
+            decoder.Region({0, 64, y, y + 32});
+            EXPECT_EQ(decoder.Get(JP2_PROP_LACKS_DATA), y / 32) << last;
+        }
+        decoder.Image();
+        EXPECT_EQ(decoder.result, JP2_Success);
+        EXPECT_EQ(decoder.Get(JP2_PROP_LACKS_DATA), 1u) << last;
+    }
 }
 
 TEST(Decoder, TakesAllMemoryFromItsCaller) {
