@@ -245,7 +245,8 @@ bool CDCTDecodeFilter::DecodeRow(unsigned char* to) {
             })))
             return false;
         if (jpeg.output_scanline > before) {
-            if (jpeg.output_scanline == jpeg.output_height && m_codec->errors.HasMadeUpSamples()) SetFailed();
+            if (m_codec->errors.HasMadeUpSamples())
+                SetFailed(); // also for those who don't read on to the end
             return true;
         }
         SetFailed(); // rows are missing

@@ -72,7 +72,7 @@ private:
     unsigned char m_second[kMostComponents] = {};
 };
 
-// False when rows are missing among those that it takes to tell.
+// False when rows are missing, or made up by a decoder, among those that it takes to tell.
 bool CountColors(BSE::IByteStream& samples, const CImageFormat& format, CColorCounter& counter) {
     const auto pixelSize = static_cast<std::size_t>(format.GetNComponents());
     std::vector<unsigned char> row(pixelSize * static_cast<std::size_t>(format.width));
@@ -85,7 +85,7 @@ bool CountColors(BSE::IByteStream& samples, const CImageFormat& format, CColorCo
         last.swap(row);
         row.resize(last.size());
     }
-    return true;
+    return !samples.HasFailed();
 }
 
 // The samples of one, then of the other, scaled to 8 bits. Empty unless there are just two.
