@@ -30,7 +30,8 @@ int32_t ReadBoxHeader(JP2_Stream& stream, uint32_t position, Box& box) {
     box.content = position + headerLength;
     box.end = box.toEndOfFile ? position : position + length;
     const bool fits = length >= headerLength && box.end > position;
-    return fits || box.toEndOfFile ? JP2_Success : JP2_Invalid_Stream;
+    // A codestream ends where it says itself, and nothing behind it is read.
+    return fits || box.toEndOfFile || box.type == JP2_BOX_JP2C ? JP2_Success : JP2_Invalid_Stream;
 }
 
 int32_t ReadPalette(JP2_Stream& stream, const Box& box, JP2_Palette_Copy& palette) {

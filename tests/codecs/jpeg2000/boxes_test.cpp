@@ -193,8 +193,12 @@ TEST(Boxes, OnlyTheCodestreamMayBeOpenEnded) {
 
     Bytes open = File(Color(17), 1);
     const std::size_t length = open.size() - Codestream(1).size() - 8;
-    std::fill_n(open.begin() + static_cast<std::ptrdiff_t>(length), 4, uint8_t{0});
-    EXPECT_EQ(Decoder(open).result, JP2_Success);
+    for (const uint32_t wrong : {4u, 9u, 0xFFFFFFFFu, 0u}) {
+        std::ranges::copy(Number(wrong, 4), open.begin() + static_cast<std::ptrdiff_t>(length));
+        Decoder decoder(open);
+        ASSERT_EQ(decoder.result, JP2_Success) << wrong;
+        EXPECT_EQ(Levels(decoder), std::vector<int32_t>{10}) << wrong;
+    }
     open[20] = 'x'; // the brand; "jp2 " is still among the compatible ones
     EXPECT_EQ(Decoder(open).Get(JP2_PROP_FILE_FORMAT), uint32_t{JP2_FORMAT_JP2});
     open[28] = 'x';
