@@ -40,7 +40,7 @@ JP2_Tile JP2_Encoder::Make_Tile(uint32_t index) {
         component.bounds = m_image.Component_Area(tile.bounds, c);
         component.Build();
     }
-    JP2_Quantise_Setup(tile, m_handle.rate, 1);
+    JP2_Quantise_Setup(tile, m_handle.rate, m_handle.file.colorSpace, 1);
 
     for (JP2_Tile_Component& component : tile.components) {
         // Narrow irreversible rows are only precise enough where a sample unit is at least four of theirs.

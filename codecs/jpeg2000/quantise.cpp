@@ -138,11 +138,10 @@ float CoarseningForSize(const JP2_Rate_Settings& settings, float ratio, const JP
 }
 
 // The same for a quality from 1 to 100.
-float CoarseningForQuality(const JP2_Rate_Settings& settings, std::size_t component, uint32_t depth,
+float CoarseningForQuality(uint32_t quality, uint32_t space, std::size_t component, uint32_t depth,
                            bool transformed, const JP2_Band& band) {
-    if (settings.quality == 0 || band.resolution == 0) return 1;
-    const float base = 500.f / (static_cast<float>(settings.quality) + 5) - 4.5f;
-    const uint32_t space = settings.colorSpace;
+    if (quality == 0 || band.resolution == 0) return 1;
+    const float base = 500.f / (static_cast<float>(quality) + 5) - 4.5f;
     float factor = 2 * base + 1;
     if (component < 3 && (transformed || space == JP2_COLOR_SYCC))
         factor = 3 * base + 5;
@@ -155,7 +154,8 @@ float CoarseningForQuality(const JP2_Rate_Settings& settings, std::size_t compon
 
 } // namespace
 
-void JP2_Quantise_Setup(JP2_Tile& tile, const JP2_Rate_Settings& settings, float baseStep) {
+void JP2_Quantise_Setup(JP2_Tile& tile, const JP2_Rate_Settings& settings, uint32_t colorSpace,
+                        float baseStep) {
     const bool sized = settings.mode == 2 && settings.targetSize != 0;
     const float ratio = sized ? static_cast<float>(RawSize(tile) / settings.targetSize) : 0;
     for (std::size_t c = 0; c < tile.components.size(); ++c) {
@@ -186,8 +186,8 @@ void JP2_Quantise_Setup(JP2_Tile& tile, const JP2_Rate_Settings& settings, float
                         normalised =
                             sized ? base / norm * CoarseningForSize(settings, ratio, band, coding.levels)
                                   : base / weightedNorm *
-                                        CoarseningForQuality(settings, c, depth, tile.coding.colorTransform,
-                                                             band);
+                                        CoarseningForQuality(settings.quality, colorSpace, c, depth,
+                                                             tile.coding.colorTransform, band);
                         step = StepSize::Nearest(normalised).Clamped();
                     }
                     band.quantStep = step.Value(32 - guardBits + GainBits(band));

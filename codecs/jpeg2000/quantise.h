@@ -10,10 +10,10 @@ struct JP2_Rate_Settings {
     uint32_t targetSize = 0;
     uint32_t visualWeighting = 0;
     uint32_t weightingMode = 0;
-    uint32_t colorSpace = JP2_COLOR_GRAY;
 };
 
 // Encoder: chooses exponents and mantissas for a built tile and fills each band's bits, step and weight.
-void JP2_Quantise_Setup(JP2_Tile& tile, const JP2_Rate_Settings& settings, float baseStep);
+void JP2_Quantise_Setup(JP2_Tile& tile, const JP2_Rate_Settings& settings, uint32_t colorSpace,
+                        float baseStep);
 // Decoder: fills each band's bits and steps from the exponents and mantissas that the headers gave.
 void JP2_Dequantise_Setup(JP2_Tile_Component& component);

@@ -253,6 +253,27 @@ TEST(Jpeg2000Encoder, QualityTradesErrorForSize) {
     EXPECT_LT(lastSize, 256u * 200 * 3 / 3);
 }
 
+TEST(Jpeg2000Encoder, ColoursTakeLessThanGrayOfTheSameQuality) {
+    const std::pair<uint32_t, std::size_t> cases[] = {
+        {JP2_COLOR_SYCC, 3}, {JP2_COLOR_LAB, 3}, {JP2_COLOR_CMYK, 4}};
+    for (const auto& [colors, components] : cases) {
+        const std::vector<Plane> planes = Photograph(256, 200, components);
+        const auto code = [&](uint32_t space) {
+            Encoder encoder(planes, 8);
+            encoder.Set(JP2_PROP_FILE_FORMAT, JP2_FORMAT_JPX);
+            if (space == JP2_COLOR_LAB)
+                JP2_Compress_Set_Lab_Parameters(encoder.handle, nullptr);
+            else
+                encoder.Set(JP2_PROP_COLOR_SPACE, space);
+            encoder.Image({{JP2_PROP_REVERSIBLE, 0}, {JP2_PROP_QUALITY, 75}});
+            EXPECT_EQ(encoder.result, JP2_Success);
+            EXPECT_LT(MeanSquareError(Decoder(encoder.bytes).Image(), planes), 20) << space;
+            return encoder.bytes.size();
+        };
+        EXPECT_LT(code(colors), code(JP2_COLOR_GRAY) * 9 / 10) << colors;
+    }
+}
+
 TEST(Jpeg2000Encoder, ShallowSamplesSurviveEitherQuantisation) {
     for (const uintptr_t style : {1, 2}) {
         std::vector<Plane> planes = Photograph(64, 50, 1);

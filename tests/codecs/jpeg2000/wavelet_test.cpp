@@ -179,7 +179,7 @@ struct Irreversible {
 void TestIrreversible(const JP2_Rect& bounds, const Irreversible& path) {
     JP2_Tile tile(std::pmr::new_delete_resource());
     tile.components.push_back(MakeComponent(bounds, {false, path.wide, 1}));
-    JP2_Quantise_Setup(tile, {}, path.wide ? 0x1p-6f : 0.5f);
+    JP2_Quantise_Setup(tile, {}, JP2_COLOR_GRAY, path.wide ? 0x1p-6f : 0.5f);
     JP2_Tile_Component& component = tile.components[0];
     const Samples samples = Noise(std::size_t{bounds.Width()} * bounds.Height(), 256);
     Samples scaled = samples;
