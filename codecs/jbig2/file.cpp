@@ -8,6 +8,21 @@
 
 namespace jbig2 {
 
+namespace {
+
+constexpr std::uint32_t leastHeaderSize = 11;
+
+// Zeros may fill up the data, which read like the header of an empty dictionary, and an end of line follow.
+bool Is_At_End(const JB2_Read_Data& source, std::uint64_t position) {
+    std::uint8_t header[leastHeaderSize];
+    const std::uint32_t count = source.Read(header, position, sizeof header);
+    return std::all_of(header, header + count, [count](std::uint8_t byte) {
+        return byte == 0 || (count < leastHeaderSize && (byte == '\r' || byte == '\n'));
+    });
+}
+
+} // namespace
+
 std::int32_t JB2_File::Open(const JB2_Read_Data& source) {
     std::uint64_t position = 0;
     if (const std::int32_t result = Read_Header(source, position); result != JB2_SUCCESS) return result;
@@ -81,19 +96,15 @@ std::int32_t JB2_File::Read_Segment(const JB2_Read_Data& source, std::uint64_t& 
 
 std::int32_t JB2_File::Read_Sequential(const JB2_Read_Data& source, std::uint64_t position) {
     // A position past 32 bits can't be read: it comes from a length that nobody knew.
-    while (position <= UINT32_MAX) {
+    while (position <= UINT32_MAX && !Is_At_End(source, position)) {
         const std::int32_t result = Read_Segment(source, position);
+        m_cut = m_cut || result == JB2_ERROR_READ;
         if (result == JB2_ERROR_READ) return JB2_SUCCESS;
         if (result != JB2_SUCCESS) return result;
         JB2_Segment& segment = *m_segments.back();
         if (const std::int32_t located = Locate_Data(source, segment, position); located != JB2_SUCCESS)
             return located;
         if (segment.Type() == JB2_SEGMENT_END_OF_FILE) break;
-        // A dictionary without a header is none: zeros fill up the data.
-        if (segment.Type() == JB2_SEGMENT_SYMBOL_DICTIONARY && segment.Location_Length() == 0) {
-            Drop_Last_Segment();
-            break;
-        }
     }
     return JB2_SUCCESS;
 }

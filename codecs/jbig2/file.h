@@ -30,7 +30,7 @@ public:
     [[nodiscard]] std::uint32_t Page_Count() const { return m_pageCount; }
     [[nodiscard]] JB2_Organisation Organisation() const { return m_organisation; }
     [[nodiscard]] bool Has_Globals() const;
-    // The source ended within a segment's data.
+    // The source ended within a segment.
     [[nodiscard]] bool Is_Cut() const { return m_cut; }
 
     // Both warn and return null when there is none.

@@ -142,8 +142,7 @@ std::int32_t SymbolDecoder::Decode_Height_Class(std::int64_t height) {
         }
         m_available.push_back(&symbol);
     }
-    if (!m_header.huffman || m_header.refinement || m_dictionary.New_Symbols().size() == first)
-        return JB2_SUCCESS;
+    if (!m_header.huffman || m_header.refinement) return JB2_SUCCESS;
     return Decode_Collective_Bitmap(first, static_cast<std::uint32_t>(totalWidth),
                                     static_cast<std::uint32_t>(height));
 }
@@ -217,7 +216,8 @@ std::int32_t SymbolDecoder::Decode_Collective_Bitmap(std::size_t firstSymbol, st
     JB2_Bitmap line(m_host.memory, totalWidth, 1);
     const std::uint8_t* data = m_bits.Position();
     JB2_MMR_Decoder mmr(m_host.memory, totalWidth, data, bytes);
-    for (std::uint32_t y = 0; y < height; ++y) {
+    const std::uint32_t rows = totalWidth > 0 ? height : 0; // an empty class may have any height
+    for (std::uint32_t y = 0; y < rows; ++y) {
         if (!compressed) {
             std::memcpy(line.Row(0), data + y * rowBytes, rowBytes);
         } else if (const std::int32_t result = mmr.Decode_Line(line.Row(0)); result != JB2_SUCCESS) {

@@ -354,6 +354,17 @@ TEST(Jbig2Decoder, CutsSymbolsOutOfAnUncompressedHeightClass) {
     EXPECT_EQ(page.rows, (Picture{"..#.#.#.#...", ".##.....##.."}));
 }
 
+// It ends with the size of its bitmap like any other.
+TEST(Jbig2Decoder, StepsOverAnEmptyHeightClass) {
+    const Bytes dictionary = Hex("0001 00000002 00000002 7E00 E3CDF80079E0841081F08210861079F00080");
+    const Bytes text = RegionInfo(37, 8, 0, 0) + Bytes(spelling.begin() + 17, spelling.end());
+    Host host;
+    const Page page =
+        DecodeData(host, Segment(0, 0, 0, sharedDictionary) + Segment(1, 48, 1, PageInfo(37, 8, 0)) +
+                             Segment(2, 0, 1, dictionary) + Segment(3, 7, 1, text, {0, 2}));
+    EXPECT_EQ(page.rows, spelled);
+}
+
 TEST(Jbig2Decoder, GivesUpOnHostileSizesInNoTime) {
     const Bytes huge = Number(0xFFFFFFFF), plain = Hex("00 03FFFDFF02FEFEFE 00");
     const Bytes dictionary = Hex("0000 03FFFDFF02FEFEFE") + huge + huge + Hex("0000000000");
@@ -369,6 +380,8 @@ TEST(Jbig2Decoder, GivesUpOnHostileSizesInNoTime) {
         {"dictionary",
          page + Segment(1, 0, 1, dictionary) +
              Segment(2, 6, 1, RegionInfo(8, 8, 0, 0) + Hex("0000") + Number(1) + Hex("0000"), {1})},
+        {"empty height class", page + Segment(1, 0, 1, Hex("0001 00000001 00000001 FFFFFFFD9FE0")) +
+                                   Segment(2, 6, 1, spelling, {1})},
         {"instances", page + Segment(1, 0, 1, pageDictionary) +
                           Segment(2, 6, 1, RegionInfo(8, 8, 0, 0) + Hex("0000") + huge + Hex("0000"), {1})},
         {"text region",

@@ -125,6 +125,8 @@ TEST(Jbig2Document, RefusesBrokenHeaders) {
          "Invalid segment header - invalid read count and retention flags!"},
         {Segment(0, 0, 1, Bytes{0, 1 | 2 << 2} + Number(0) + Number(0)), -14,
          "Symbol dictionary header - invalid SDHUFFDH value of 2!"},
+        {info + Segment(1, 0, 1, {}) + Segment(2, 38, 1, BlackBox(2, 0, 0)), -13,
+         "Symbol dictionary header - unable to read flags!"},
         {info + Header(1, 38, 1, {}, unknownLength) + BlackBox(10, 0, 0) + Hex("0000") + Number(9), -22,
          " Decoding of incomplete generic regions is currently not supported"},
         {info + Header(1, 38, 1, {}, unknownLength) + BlackBox(10, 0, 0) + Hex("0000") + Number(11), -19,
@@ -351,6 +353,8 @@ TEST(Jbig2Page, TellsWhenDataAreMissing) {
     } cases[] = {
         {"whole", info + box, 1},
         {"zeros behind the data", info + box + Bytes(100), 1},
+        {"an end of line behind the data", info + box + Bytes{'\r', '\n'}, 1},
+        {"cut in a header", info + box + Number(2) + Bytes{38}, 0},
         {"cut in a region", info + Bytes(box.begin(), box.end() - 1), 0},
         {"cut in a dictionary", info + Header(1, 0, 1, {}, 100) + Bytes(5), 0},
         {"unknown segment", info + Segment(1, 45, 1, Bytes(3)) + box, 0},
