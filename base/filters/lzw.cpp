@@ -17,10 +17,12 @@ CLZWDecodeFilter::CLZWDecodeFilter(CByteStreamPtr source, CLZWParameters* parame
 }
 
 // Low bit first, the 9-bit clear code that data begin with makes a byte 0 and the lowest bit of the next one.
+// Its other bits are of the first string: data without a clear code may well begin with a 0 and an odd byte,
+// and are taken for such only when these are 0 as well.
 CLZWParameters CLZWDecodeFilter::Detect(CBufferedInputStream* input, const CLZWParameters* parameters) {
     CLZWParameters used = parameters ? *parameters : CLZWParameters();
-    if (!input) return used;
-    if (input->ReadByte() == 0 && input->PeekByte() > 0 && (input->PeekByte() & 1)) {
+    if (!input || used.IsLowBitFirst) return used;
+    if (input->ReadByte() == 0 && input->PeekByte() == 1) {
         used.IsLowBitFirst = true;
         used.EarlyChange = 0;
     }

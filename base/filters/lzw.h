@@ -37,7 +37,8 @@ public:
     int m_next = kEnd + 1; // the code that the next string gets
 };
 
-// Recognises codes packed with the low bit first.
+// Recognises codes packed with the low bit first where that is certain; who knows that all data begin with a
+// clear code can tell more.
 class CLZWDecodeFilter final : public CBufferedDecodeFilter {
 public:
     // `parameters` may be null, and receives what is really used.

@@ -47,6 +47,18 @@ void Unpredict(std::span<unsigned char> row, std::size_t samplesPerPixel) {
     }
 }
 
+// Old writers packed the codes from the low bit on. Every strip begins with a clear code of nine bits, which
+// is a byte 0 and then the lowest bit of the next one.
+BSE::CLZWParameters FindLZWParameters(BSE::IByteStream& stored) {
+    BSE::CLZWParameters parameters;
+    unsigned char start[2] = {};
+    stored.ReadAll(start, sizeof start);
+    stored.Rewind();
+    parameters.IsLowBitFirst = start[0] == 0 && (start[1] & 1) != 0;
+    if (parameters.IsLowBitFirst) parameters.EarlyChange = 0;
+    return parameters;
+}
+
 std::uint64_t RowSizeOf(const CImageFormat& format, std::uint32_t bits) {
     return BSE::ComputeRowSize(format.width, format.samplesPerPixel, bits);
 }
@@ -163,8 +175,10 @@ BSE::CByteStreamPtr CBlockReader::CreateDecodeFilter(BSE::CByteStreamPtr stored,
         parameters.EndOfBlock = false; // the end is known, and not every writer marks it
         return BSE::MakeObject<BSE::CCCITTFaxDecodeFilter>(std::move(stored), &parameters, context);
     }
-    case Compression::LZW:
-        return BSE::MakeObject<BSE::CLZWDecodeFilter>(std::move(stored), nullptr, context);
+    case Compression::LZW: {
+        BSE::CLZWParameters parameters = FindLZWParameters(*stored.Get());
+        return BSE::MakeObject<BSE::CLZWDecodeFilter>(std::move(stored), &parameters, context);
+    }
     case Compression::Deflate:
     case Compression::OldDeflate:
         return BSE::MakeObject<BSE::CFlateDecodeFilter>(std::move(stored), context);

@@ -329,15 +329,27 @@ TEST(Lzw, UsesTheWholeTable) {
 }
 
 TEST(Lzw, RecognisesCodesPackedLowBitFirst) {
-    // 256, 'A', 258, 257 in nine bits each.
-    const Bytes coded = {0x00, 0x83, 0x08, 0x0C, 0x08};
-    CLZWParameters parameters;
-    const auto decoder = MakeObject<CLZWDecodeFilter>(MakeObject<CMemoryStream>(coded), &parameters, nullptr);
-    Bytes data;
-    decoder->ReadToEnd(data);
-    EXPECT_EQ(data, FromText("AAA"));
-    EXPECT_TRUE(parameters.IsLowBitFirst);
-    EXPECT_EQ(parameters.EarlyChange, 0);
+    const struct {
+        Bytes coded;
+        bool isKnown; // to the caller
+        Bytes data;
+        bool isLowBitFirst;
+    } cases[] = {
+        {{0x00, 0x01, 0x08, 0x0C, 0x08}, false, {0, 0, 0}, true},      // 256, 0, 258, 257 in nine bits each
+        {{0x00, 0x83, 0x08, 0x0C, 0x08}, true, FromText("AAA"), true}, // 256, 'A', 258, 257
+        {{0x00, 0x03, 0x20, 0x20}, false, {0, 12}, false},             // 0, 12, 257, high bit first
+    };
+    for (const auto& [coded, isKnown, expected, isLowBitFirst] : cases) {
+        CLZWParameters parameters;
+        if (isKnown) parameters = {.EarlyChange = 0, .IsLowBitFirst = true};
+        const auto decoder =
+            MakeObject<CLZWDecodeFilter>(MakeObject<CMemoryStream>(coded), &parameters, nullptr);
+        Bytes data;
+        decoder->ReadToEnd(data);
+        EXPECT_EQ(data, expected);
+        EXPECT_EQ(parameters.IsLowBitFirst, isLowBitFirst);
+        EXPECT_EQ(parameters.EarlyChange, isLowBitFirst ? 0 : 1);
+    }
 }
 
 struct PredictorCase {

@@ -159,6 +159,14 @@ TEST(Tiff, MissingTagsAreWorkedOut) {
     EXPECT_EQ(ReadSamples(Open(MakeFile(tags, Bytes(8, 5)))->GetPage(1).Get()), Bytes(8, 5));
 }
 
+// In nine bits each, from the lowest on: 256, 'A', 258, 257.
+TEST(Tiff, ReadsCodesThatOldWritersPackedTheOtherWay) {
+    std::vector<CTag> tags = DescribeImage(3, 1, 1, 1, 5);
+    tags[3].value = static_cast<std::uint32_t>(Compression::LZW);
+    const Bytes strip = {0x00, 0x83, 0x08, 0x0C, 0x08};
+    EXPECT_EQ(ReadSamples(Open(MakeFile(tags, strip))->GetPage(1).Get()), Bytes(3, 'A'));
+}
+
 TEST(Tiff, MissingRowsMakeNoPage) {
     const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
     CDocument output(memory, CDocument::Mode::Write, nullptr);
