@@ -80,6 +80,13 @@ private:
     int m_depth = 0;
 };
 
+// All that these say about themselves has a default.
+bool IsCalibrated(const CObjectPtr& array) {
+    using enum TColorSpaceFamily;
+    const auto family = FindColorSpaceFamily(array[0].GetName());
+    return family == CalGray || family == CalRGB || family == Lab;
+}
+
 } // namespace
 
 CColorSpace::CColorSpace(TColorSpaceFamily family, int components, CObjectPtr object)
@@ -195,7 +202,7 @@ const CColorSpace* CColorSpaceCache::Get(const CObjectPtr& object) {
 
 const CColorSpace* CColorSpaceCache::Find(const CObjectPtr& object, const CObjectPtr& array) {
     if (const auto known = m_spaces.find(object.Get()); known != m_spaces.end()) return known->second.space;
-    if (array.GetSize() == 1) return GetDevice(array[0].GetName());
+    if (array.GetSize() == 1 && !IsCalibrated(array)) return GetDevice(array[0].GetName());
     // A Pattern over an Indexed space over ICC is as deep as it gets.
     const common::DepthGuard level(m_depth, 8);
     if (!level.Ok()) return nullptr;
