@@ -177,8 +177,10 @@ TEST(Dct, SamplesMadeUpForDamagedDataCountAsFailed) {
         if (isDamaged) coded[coded.size() / 2] = 0xFF, coded[coded.size() / 2 + 1] = 0xD9; // ends early
         const auto decoder = MakeObject<CDCTDecodeFilter>(MakeObject<CMemoryStream>(std::span(coded)),
                                                           static_cast<CDCTParameters*>(nullptr), nullptr);
-        Bytes rows(300 * 200 * 3);
+        Bytes rows(300 * 190 * 3);
         EXPECT_EQ(decoder->Read(rows.data(), rows.size()), rows.size());
+        EXPECT_EQ(decoder->HasFailed(), isDamaged); // whoever stops here is told, too
+        EXPECT_EQ(decoder->Read(rows.data(), 300 * 10 * 3), 300u * 10 * 3);
         EXPECT_EQ(decoder->HasFailed(), isDamaged);
     }
 }

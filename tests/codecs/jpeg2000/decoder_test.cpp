@@ -95,10 +95,12 @@ Bytes PackedSegments(uint32_t marker, const Bytes& headers, std::size_t segmentS
 }
 
 // Moves the packet headers of a stream with SOP and EPH markers into PPM or PPT segments.
-Bytes PackHeaders(const Bytes& stream, bool intoMainHeader) {
+Bytes PackHeaders(const Bytes& stream, bool intoMainHeader, bool keepsMarkers = true) {
     std::size_t position = 2;
     while (BigEndian(stream, position, 2) != 0xFF90) position += 2 + BigEndian(stream, position + 2, 2);
-    const Bytes mainHeader(stream.begin(), stream.begin() + static_cast<std::ptrdiff_t>(position));
+    Bytes mainHeader(stream.begin(), stream.begin() + static_cast<std::ptrdiff_t>(position));
+    constexpr uint8_t style[] = {0xFF, 0x52, 0, 12};
+    if (!keepsMarkers) std::ranges::search(mainHeader, style).end()[0] = 0;
     Bytes allHeaders, tileParts;
     while (BigEndian(stream, position, 2) == 0xFF90) {
         const std::size_t end = position + BigEndian(stream, position + 6, 4);
@@ -111,8 +113,9 @@ Bytes PackHeaders(const Bytes& stream, bool intoMainHeader) {
             const std::size_t size = marker == 0xFF91 ? 6 : marker == 0xFF92 ? 2 : 1;
             if (marker == 0xFF91) inHeader = false; // SOP stays with the body
             Bytes& to = inHeader ? headers : bodies;
-            to.insert(to.end(), stream.begin() + static_cast<std::ptrdiff_t>(i),
-                      stream.begin() + static_cast<std::ptrdiff_t>(i + size));
+            if (size == 1 || keepsMarkers)
+                to.insert(to.end(), stream.begin() + static_cast<std::ptrdiff_t>(i),
+                          stream.begin() + static_cast<std::ptrdiff_t>(i + size));
             if (size > 1) inHeader = marker == 0xFF91;
             i += size;
         }
@@ -183,6 +186,16 @@ TEST(Decoder, ReadsPacketHeadersFromPackedSegments) {
             EXPECT_EQ(decoder.Image(), picture) << options << (intoMainHeader ? " PPM" : " PPT");
             EXPECT_EQ(decoder.Get(JP2_PROP_LACKS_DATA), 0u) << options;
         }
+    }
+}
+
+// In an even picture nothing but the first packet has a body.
+TEST(Decoder, EmptyPacketsBehindTheLastBodyAreThere) {
+    const std::vector<Plane> even{{64, 64, std::vector<int32_t>(64 * 64, 77)}};
+    for (const bool intoMainHeader : {false, true}) {
+        Decoder decoder(PackHeaders(Encode(even, 255, "-SOP -EPH"), intoMainHeader, false));
+        EXPECT_EQ(decoder.Image(), even);
+        EXPECT_EQ(decoder.Get(JP2_PROP_LACKS_DATA), 0u);
     }
 }
 
