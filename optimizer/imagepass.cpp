@@ -34,13 +34,17 @@ std::uint64_t GetSizeWithEntries(const CObjectPtr& stream) {
            GetEntrySize(stream["Filter"], stream["DecodeParms"]);
 }
 
+bool HasPalette(CImage& image) {
+    const CColorSpace* space = image.GetColorSpace();
+    return space && space->GetFamily() == TColorSpaceFamily::Indexed;
+}
+
 // The compressions that the options allow for images of this kind.
 std::uint32_t GetAllowed(const COptions& options, CImage& image) {
-    const CColorSpace* space = image.GetColorSpace();
-    if (!space) return 0;
-    return image.IsBitonal()                                  ? options.bitonalCompressions
-           : space->GetFamily() == TColorSpaceFamily::Indexed ? options.indexedCompressions
-                                                              : options.continuousCompressions;
+    if (!image.GetColorSpace()) return 0;
+    return image.IsBitonal()   ? options.bitonalCompressions
+           : HasPalette(image) ? options.indexedCompressions
+                               : options.continuousCompressions;
 }
 
 // Photographs lose a little more each time that they are coded again, which has to be worth it.
@@ -49,9 +53,10 @@ std::uint64_t GetLossyLimit(const CImage& image, std::uint64_t limit) {
 }
 
 // Coordinates on a map, and other versions to be printed in its place, count on the unit square that it fills
-// (ISO 32000-2, table 87). They would be wrong for a part of it, or for one of its layers.
-bool MustStayWhole(const CObjectPtr& image) {
-    return image["Measure"] || image["PtData"] || image["Alternates"] || image["OPI"];
+// (ISO 32000-2, table 87). They would be wrong for a part of it, or for one of its layers, unless they go.
+bool MustStayWhole(const CObjectPtr& image, std::uint32_t strip) {
+    const bool hasAlternates = image["Alternates"] && (strip & eStripAlternates) == 0;
+    return hasAlternates || image["Measure"] || image["PtData"] || image["OPI"];
 }
 
 // What is left of it as a part of the whole; nothing when it wasn't cropped. A mask covers an image whatever
@@ -262,7 +267,7 @@ CObjectPtr CImagePass::FindStencil(CImage& softMask, const CImageRecord& use) {
 void CImagePass::Simplify(CWork& work) {
     CImage& image = work.image;
     // A mask covers an image whatever size that has.
-    const bool mayBeCut = !work.mask && !MustStayWhole(image.GetObject());
+    const bool mayBeCut = !work.mask && !MustStayWhole(image.GetObject(), m_options.strip);
     if (m_options.clipImages && mayBeCut) work.area = Crop(image, work.use);
     if (MayReduceColors()) {
         TColorCount colors{};
@@ -373,7 +378,8 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
         mayStay ? GetSizeWithEntries(original.GetObject()) : std::numeric_limits<std::uint64_t>::max();
     CImageCodings codings = GetCodings(work.use, allowed);
     codings.lossyLimit = GetLossyLimit(work.image, limit);
-    std::optional<CCodedImage> coded = EncodeSmallest(work.image, codings, limit);
+    std::optional<CCodedImage> coded = HasPalette(work.image) ? EncodePalette(work, codings, limit)
+                                                              : EncodeSmallest(work.image, codings, limit);
     if ((allowed & kSplitIntoLayers) != 0 && work.scan)
         Split(work, std::min(coded ? coded->GetSize() : limit, GetLossyLimit(work.scan, limit)));
     if (coded && m_options.forceCompressionTypes && (allowed & GetBit(coded->compression)) == 0)
@@ -383,6 +389,20 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
         BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor",
                    "No candidate image, adding input image as candidate.");
     return coded;
+}
+
+// Neighbouring indexes have nothing in common, but their colours may.
+std::optional<CCodedImage> CImagePass::EncodePalette(CWork& work, CImageCodings codings,
+                                                     std::uint64_t limit) {
+    std::optional<CCodedImage> coded = EncodeSmallest(work.image, codings, limit);
+    codings.allowed &= GetBit(eComprJPEG);
+    if (codings.allowed == 0 || work.image.GetBitsPerComponent() != 8) return coded;
+    CImage colors = MakeCopy(work.image.GetObject());
+    if (!colors.ConvertToBaseColorSpace()) return coded;
+    std::optional<CCodedImage> photograph = EncodeSmallest(colors, codings, coded ? coded->GetSize() : limit);
+    if (!photograph || photograph->compression != eComprJPEG) return coded;
+    work.image = colors;
+    return photograph;
 }
 
 // Only when the layers together stay below the limit. Pages in JPEG 2000 have often been weighed before, with

@@ -62,6 +62,8 @@ private:
     bool ConvertMattedToGray(CWork& work);
     [[nodiscard]] CImageCodings GetCodings(const CImageRecord& use, std::uint32_t allowed) const;
     [[nodiscard]] std::optional<CCodedImage> Encode(CImage& original, CWork& work);
+    [[nodiscard]] std::optional<CCodedImage> EncodePalette(CWork& work, CImageCodings codings,
+                                                           std::uint64_t limit);
     void Split(CWork& work, std::uint64_t limit);
     void WriteLayers(const CIndirectPtr& target, CWork& work, CImageResult& result);
     void Write(const CIndirectPtr& target, CWork& work, const std::optional<CCodedImage>& coded);

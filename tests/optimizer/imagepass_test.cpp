@@ -234,6 +234,9 @@ TEST(ImagePass, KeepsWhatItCantImproveOrDecode) {
     for (const std::string& image : {
              Image(10, 10, 8, "/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode", "00112233>"), // cut short
              Image(10, 10, 8, "/ColorSpace/DeviceRGB/Filter/DCTDecode", noise),
+             // No row begins so; the decoder makes a white one of it.
+             Image(160, 1, 1, "/ColorSpace/DeviceGray/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns 160>>",
+                   "\x01\xFF\xFF\xFF"),
              Image(99999, 99999, 8, "/ColorSpace/DeviceRGB/Filter/FlateDecode", noise),
              Image(10, 10, 8, "/ColorSpace/Unknown", noise),
              Image(10, 10, 8, "/ColorSpace/DeviceRGB/SMaskInData 1", noise),
@@ -334,6 +337,13 @@ TEST(ImagePass, CropsToWhatThePagesShow) {
         CSaved described({Image(64, 64, 8, "/ColorSpace/DeviceGray" + whole, Noise(4096))}, crop, place);
         EXPECT_EQ(described.Get("X")["Width"].GetInteger(), 64) << whole;
     }
+    const auto cropAndStrip = [&](COptions& options) {
+        crop(options);
+        options.strip = eStripAlternates;
+    };
+    CSaved alone({Image(64, 64, 8, "/ColorSpace/DeviceGray/Alternates[<<>>]", Noise(4096))}, cropAndStrip,
+                 place);
+    EXPECT_EQ(alone.Get("X")["Width"].GetInteger(), 16);
 
     // Some readers ask the data for their size, so it can't be said that nothing is to be seen.
     CSaved sizeless({SpellStream("/Subtype/Image/Filter/JPXDecode", "")}, crop);
@@ -529,6 +539,39 @@ TEST(ImagePass, PalettesDontTurnIntoPhotographs) {
         });
         EXPECT_TRUE(saved.Describe(saved.Get("X")).ends_with("FlateDecode")) << base;
     }
+}
+
+TEST(ImagePass, IndexesInJpegBecomeTheirColors) {
+    CSaved gray({Image(128, 128, 8, "/ColorSpace/DeviceGray", Waves(128, 128, 1))}, [](COptions& options) {
+        Force(eComprJPEG)(options);
+        options.imageQuality = 100;
+        options.jpegOuterCompression = eComprUnknown;
+    });
+    const std::string jpeg = ReadText(gray.Get("X").GetStream());
+    std::string colors;
+    for (int i = 0; i < 256; ++i)
+        for (const int component : {i, 128, 255 - i / 2}) colors += static_cast<char>(component);
+    const std::string image =
+        Image(128, 128, 8, "/Filter/DCTDecode/ColorSpace[/Indexed/DeviceRGB 255 6 0 R]", jpeg);
+    const std::vector<std::string> objects = {image, SpellStream("", colors)};
+
+    CSaved copied(objects, [](COptions&) {});
+    CSaved saved(objects, [](COptions& options) {
+        options.indexedCompressions = kKeepCompression | BitOf(eComprFlate);
+        options.imageQuality = 75;
+    });
+    ASSERT_EQ(saved.Describe(saved.Get("X")), "128 128 8 DeviceRGB DCTDecode");
+    EXPECT_LT(ReadText(saved.Get("X").GetStream()).size(), jpeg.size() * 3 / 4);
+    const std::string indexes = copied.GetSamples(copied.Get("X"));
+    const std::string after = saved.GetSamples(saved.Get("X"));
+    ASSERT_EQ(after.size(), 3 * indexes.size());
+    int worst = 0;
+    for (std::size_t i = 0; i < after.size(); ++i) {
+        const auto index = static_cast<unsigned char>(indexes[i / 3]);
+        worst = std::max(worst, std::abs(static_cast<unsigned char>(colors[3u * index + i % 3]) -
+                                         static_cast<unsigned char>(after[i])));
+    }
+    EXPECT_LE(worst, 12);
 }
 
 TEST(ImagePass, ReadsEncryptedImages) {
