@@ -12,13 +12,23 @@ namespace {
 
 constexpr std::uint32_t leastHeaderSize = 11;
 
-// Zeros may fill up the data, which read like the header of an empty dictionary, and an end of line follow.
+std::uint64_t Skip_Zeros(const JB2_Read_Data& source, std::uint64_t position) {
+    std::uint8_t block[64];
+    while (const std::uint32_t count = source.Read(block, position, sizeof block)) {
+        const auto* const found =
+            std::find_if(block, block + count, [](std::uint8_t byte) { return byte != 0; });
+        position += static_cast<std::uint64_t>(found - block);
+        if (found != block + count) break;
+    }
+    return position;
+}
+
+// An end of line may follow the data.
 bool Is_At_End(const JB2_Read_Data& source, std::uint64_t position) {
-    std::uint8_t header[leastHeaderSize];
-    const std::uint32_t count = source.Read(header, position, sizeof header);
-    return std::all_of(header, header + count, [count](std::uint8_t byte) {
-        return byte == 0 || (count < leastHeaderSize && (byte == '\r' || byte == '\n'));
-    });
+    std::uint8_t rest[3];
+    const std::uint32_t count = source.Read(rest, position, sizeof rest);
+    return count < sizeof rest &&
+           std::all_of(rest, rest + count, [](std::uint8_t byte) { return byte == '\r' || byte == '\n'; });
 }
 
 } // namespace
@@ -96,7 +106,14 @@ std::int32_t JB2_File::Read_Segment(const JB2_Read_Data& source, std::uint64_t& 
 
 std::int32_t JB2_File::Read_Sequential(const JB2_Read_Data& source, std::uint64_t position) {
     // A position past 32 bits can't be read: it comes from a length that nobody knew.
-    while (position <= UINT32_MAX && !Is_At_End(source, position)) {
+    while (position <= UINT32_MAX) {
+        // Zeros that fill up the data would make the header of a dictionary without any.
+        const std::uint64_t start = Skip_Zeros(source, position);
+        const bool isAtEnd = Is_At_End(source, start);
+        if (isAtEnd || start - position >= leastHeaderSize) {
+            m_cut = m_cut || !isAtEnd;
+            return JB2_SUCCESS;
+        }
         const std::int32_t result = Read_Segment(source, position);
         m_cut = m_cut || result == JB2_ERROR_READ;
         if (result == JB2_ERROR_READ) return JB2_SUCCESS;
