@@ -249,7 +249,8 @@ int32_t JP2_Decompress_Get_Component_Mapping(JP2_Decompress_Handle* handle, cons
 int32_t JP2_Decompress_Get_Color_Specifications(JP2_Decompress_Handle* handle, uint32_t* count,
                                                 const JP2_Color_Specification** list);
 /* An empty region stands for the whole image and is filled in. Samples of damaged or missing data may never
- * arrive: the caller clears its own buffer first. May be repeated with other regions. */
+ * arrive, or lack detail: the caller clears its own buffer first, and JP2_PROP_LACKS_DATA tells. May be
+ * repeated with other regions. */
 int32_t JP2_Decompress_Region(JP2_Decompress_Handle* handle, JP2_Region* region);
 int32_t JP2_Decompress_Image(JP2_Decompress_Handle* handle);
 int32_t JP2_Decompress_End(JP2_Decompress_Handle* handle);
