@@ -79,22 +79,17 @@ std::u16string DecodeTextString(std::string_view textString) {
 }
 
 // Text that starts like a mark would be taken for Unicode when it is read.
-std::optional<std::string> EncodePdfDoc(std::u16string_view text) {
+std::string EncodeTextString(std::u16string_view text) {
     for (const std::u16string_view mark : {u"\u00FE\u00FF", u"\u00FF\u00FE", u"\u00EF\u00BB\u00BF"})
-        if (text.starts_with(mark)) return std::nullopt;
+        if (text.starts_with(mark)) return EncodeUtf16(text);
     std::string bytes;
     bytes.reserve(text.size());
     for (const char16_t character : text) {
         const int code = kPdfDocEncoding.GetCode(character);
-        if (code < 0) return std::nullopt;
+        if (code < 0) return EncodeUtf16(text);
         bytes += static_cast<char>(code);
     }
     return bytes;
-}
-
-std::string EncodeTextString(std::u16string_view text) {
-    auto bytes = EncodePdfDoc(text);
-    return bytes ? *std::move(bytes) : EncodeUtf16(text);
 }
 
 } // namespace BSE

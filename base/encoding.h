@@ -3,7 +3,6 @@
 #pragma once
 
 #include <array>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -40,7 +39,5 @@ extern const CCharacterTable kWinAnsiEncoding;
 [[nodiscard]] std::u16string DecodeTextString(std::string_view textString);
 // In PDFDocEncoding if that can hold every character.
 [[nodiscard]] std::string EncodeTextString(std::u16string_view text);
-// Nothing when a character has no code.
-[[nodiscard]] std::optional<std::string> EncodePdfDoc(std::u16string_view text);
 
 } // namespace BSE

@@ -210,6 +210,29 @@ std::string ComputePermissionsValue(const PasswordProtection& protection, const 
     return std::string(ToText(block.data(), block.size()));
 }
 
+// Characters that PDFDocEncoding lacks, and the codes of those that writers take in their place.
+constexpr std::pair<char16_t, char> kStandIns[] = {
+    {u'\u0097', '\x84'}, {u'\u00A0', ' '},    {u'\u00AD', '-'},    {u'\u02C9', '\xAF'},
+    {u'\u03BC', '\xB5'}, {u'\u2215', '\x87'}, {u'\u2219', '\xB7'},
+};
+
+// Nothing when a character has no code.
+std::optional<std::string> EncodePassword(std::u16string_view text) {
+    std::optional<std::string> bytes;
+    bytes.emplace().reserve(text.size());
+    for (const char16_t character : text) {
+        const auto standIn = std::ranges::find(kStandIns, character, &std::pair<char16_t, char>::first);
+        const int code = character < 32 ? character : kPdfDocEncoding.GetCode(character);
+        if (standIn != std::end(kStandIns))
+            *bytes += standIn->second;
+        else if (code >= 0)
+            *bytes += static_cast<char>(code);
+        else
+            return std::nullopt;
+    }
+    return bytes;
+}
+
 } // namespace
 
 bool PasswordProtection::IsComplete() const {
@@ -282,7 +305,7 @@ std::optional<std::string> PreparePassword(std::string_view textString, std::int
     std::u16string text = DecodeTextString(textString);
     std::optional<std::string> bytes;
     if (revision < 5) {
-        bytes = EncodePdfDoc(text);
+        bytes = EncodePassword(text);
     } else {
         bytes.emplace().reserve(3 * text.size()); // no copies left behind by growth
         for (std::u16string_view rest = text; !rest.empty();) {

@@ -164,6 +164,28 @@ TEST(Encryption, OtherProgramsOpenOurs) {
     }
 }
 
+// Up to revision 4 a password is bytes in PDFDocEncoding. Writers agree on what stands in for some characters
+// that it lacks.
+TEST(Encryption, TakesPasswordsAsOtherWritersDo) {
+    const std::pair<std::u16string_view, const char*> cases[] = {
+        {u"no\u00A0break soft\u00ADhyphen", "no break soft-hyphen"},
+        {u"\u03BC\u2219\u2215\u02C9\u0097\u20AC", "\xB5\xB7\x87\xAF\x84\xA0"},
+        {u"two\tor\nthree", "two\tor\nthree"},
+        {u"\u00FE\u00FFa", "\xFE\xFF\x61"},
+    };
+    for (const auto& [typed, bytes] : cases) {
+        BSE::PasswordProtection protection;
+        protection.revision = 4;
+        protection.keyLength = 16;
+        protection.fileId = "a";
+        BSE::FileKey key;
+        protection.Protect(bytes, "", key);
+        const auto prepared = BSE::PreparePassword(CTextString(typed).GetBytes(), 4);
+        EXPECT_TRUE(prepared && protection.Open(*prepared, key)) << bytes;
+    }
+    EXPECT_FALSE(BSE::PreparePassword(CTextString(u"\u4E2D").GetBytes(), 4));
+}
+
 TEST(Encryption, CoversUpdates) {
     for (const char* filter : {"", "AESV2", "AESV3"}) {
         const CMemory memory = MakeEncryptedFile(CTextString("user"), CTextString("owner"), 128, filter);
