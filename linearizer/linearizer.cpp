@@ -38,18 +38,21 @@ public:
     bool Write(BSE::IByteStream& output) {
         std::unique_ptr<PDSecurity> created;
         const PDSecurity* security = m_keepsProtection ? m_input.GetSecurity() : nullptr;
-        std::string fileId = security ? security->GetFileId() : MakeFileId();
+        // The first part is that of the document, and the key depends on it; the second one that of this
+        // file.
+        const std::string ownId = MakeId();
+        const PDFileId fileId{security ? security->GetFileId() : ownId, ownId};
         if (!security && m_protection.IsWanted()) {
-            created = PDSecurity::Create(m_protection, fileId);
+            created = PDSecurity::Create(m_protection, ownId);
             if (!created) return Fail(m_errors, PDF_E_LINEARIZATION);
             security = created.get();
         }
-        return PDLOutput(m_input, m_source, security, std::move(fileId)).Write(output) ||
+        return PDLOutput(m_input, m_source, security, fileId).Write(output) ||
                Fail(m_errors, PDF_E_LINEARIZATION);
     }
 
 private:
-    static std::string MakeFileId() {
+    static std::string MakeId() {
         std::array<char, 16> bytes;
         BSE::CLibrary::GetRandomBytes(bytes.data(), bytes.size());
         return std::string(bytes.begin(), bytes.end());

@@ -34,7 +34,7 @@ std::uint32_t ToHint(std::uint64_t value) {
 
 } // namespace
 
-PDLOutput::PDLOutput(PDLInput& input, const PDSource& source, const PDSecurity* security, std::string fileId)
+PDLOutput::PDLOutput(PDLInput& input, const PDSource& source, const PDSecurity* security, PDFileId fileId)
     : m_input(input), m_source(source), m_security(security), m_fileId(std::move(fileId)) {}
 
 bool PDLOutput::Write(BSE::IByteStream& stream) {
@@ -433,13 +433,16 @@ std::string PDLOutput::MakeMainXRef(std::uint64_t firstXRef) const {
 }
 
 std::string PDLOutput::MakeIdEntry() const {
-    std::string id = "<";
-    for (const char byte : m_fileId) {
-        id += common::kHexDigits[static_cast<unsigned char>(byte) >> 4];
-        id += common::kHexDigits[byte & 15];
+    std::string entry = "/ID [";
+    for (const std::string& part : m_fileId) {
+        entry += '<';
+        for (const char byte : part) {
+            entry += common::kHexDigits[static_cast<unsigned char>(byte) >> 4];
+            entry += common::kHexDigits[byte & 15];
+        }
+        entry += '>';
     }
-    id += '>';
-    return "/ID [" + id + id + "]\r\n";
+    return entry + "]\r\n";
 }
 
 } // namespace PDL

@@ -7,12 +7,16 @@
 #include "linearizer/hints.h"
 #include "linearizer/writer.h"
 
+#include <array>
 #include <memory>
 #include <span>
 #include <string>
 #include <vector>
 
 namespace PDL {
+
+// The two parts of a file's identifier (ISO 32000-1, 14.4).
+using PDFileId = std::array<std::string, 2>;
 
 // The order of the file is: the linearization dictionary; the cross-references of all that the first page
 // needs, the catalog, the hint tables and the first page itself; then the other pages, what they share, and
@@ -24,7 +28,7 @@ namespace PDL {
 class PDLOutput {
 public:
     // The input is classified already. A null `security` writes a plain file.
-    PDLOutput(PDLInput& input, const PDSource& source, const PDSecurity* security, std::string fileId);
+    PDLOutput(PDLInput& input, const PDSource& source, const PDSecurity* security, PDFileId fileId);
 
     // False when not everything arrived, or when the file is too large for the format.
     [[nodiscard]] bool Write(BSE::IByteStream& stream);
@@ -71,7 +75,7 @@ private:
     PDLInput& m_input;
     const PDSource& m_source; // the bytes of the input
     const PDSecurity* m_security;
-    std::string m_fileId;
+    PDFileId m_fileId;
     PDArena m_arena;
 
     // Output numbers by input number, 0 for objects that aren't written, and positions by output number.

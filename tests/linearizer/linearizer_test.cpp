@@ -180,6 +180,12 @@ TEST_F(Linearizer, KeepsOrLiftsTheProtectionOfItsInput) {
         const std::string state = GetOutput("qpdf --show-encryption " + output);
         EXPECT_NE(state.find(method), state.npos) << options << state;
         EXPECT_EQ(Execute("qpdf --check-linearization " + output), 0) << options;
+        const auto getId = [&](const std::string& path) {
+            const std::string trailer = GetOutput("qpdf --show-object=trailer " + path);
+            return trailer.substr(trailer.find("/ID [ <") + 7, 2 * 32 + 3);
+        };
+        EXPECT_EQ(getId(output).substr(0, 32), getId(input).substr(0, 32)) << "the keys depend on it";
+        EXPECT_NE(getId(output).substr(35), getId(input).substr(35)) << "this is another file";
 
         ASSERT_TRUE(encrypt("user", options));
         for (const char* password : {"user", "owner"}) {
