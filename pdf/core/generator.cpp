@@ -298,22 +298,27 @@ void CGenerator::WriteInteger(std::int64_t value) {
 }
 
 void CGenerator::WriteReal(double value) {
-    char buffer[256];
-    m_output->WriteString(BSE::DoubleToText(value, buffer, sizeof buffer));
+    char buffer[400]; // the largest double has 309 digits
+    WriteDigits(BSE::DoubleToText(value, buffer, sizeof buffer));
 }
 
 void CGenerator::WriteExactReal(double value) {
-    char buffer[400]; // the largest double has 309 digits
+    char buffer[400];
     const std::string_view rounded = BSE::DoubleToText(value, buffer, sizeof buffer);
     double read = 0;
     std::from_chars(rounded.data(), rounded.data() + rounded.size(), read);
-    if (read == value || !std::isfinite(value)) {
-        m_output->WriteString(rounded);
-        return;
-    }
+    if (read == value || !std::isfinite(value)) return WriteDigits(rounded);
     const auto end = std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::fixed);
     if (end.ec != std::errc()) return WriteReal(value); // something like 1e-300
-    m_output->WriteString(std::string_view(buffer, end.ptr));
+    WriteDigits(std::string_view(buffer, end.ptr));
+}
+
+// Without a point readers take it for an integer, and some have none beyond 32 bits.
+void CGenerator::WriteDigits(std::string_view real) {
+    constexpr std::size_t mostDigits = 9; // that all integers of 32 bits can have
+    const std::size_t digits = real.size() - (real.starts_with('-') ? 1 : 0);
+    m_output->WriteString(real);
+    if (digits > mostDigits && real.find('.') == real.npos) m_output->WriteString(".0");
 }
 
 void CGenerator::WriteNewLine() {

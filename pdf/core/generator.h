@@ -54,6 +54,7 @@ protected:
 
 private:
     void WriteExactReal(double value);
+    void WriteDigits(std::string_view real);
     [[nodiscard]] CObjectPtr WriteStream(CIndirectObject& object, const CObjectPtr& dictionary,
                                          const CObjectPtr& stream, CIndirectPtr& lengthObject);
     [[nodiscard]] CObjectId GetOwner(CIndirectObject& object, const CObjectPtr& value) const;

@@ -121,6 +121,8 @@ TEST(Generator, WritesDirectObjects) {
         {Make<CRealObject>(612), "612"},
         {Make<CRealObject>(2.0 / 3), "0.666667"},
         {Make<CRealObject>(1e-7), "0.0000001"},
+        {Make<CRealObject>(-1e8), "-100000000"},
+        {Make<CRealObject>(-1e10), "-10000000000.0"},
         {string(""), "<>"},
         {string("a(b"), "(a\\(b)"},
         {string("\0\xFF"

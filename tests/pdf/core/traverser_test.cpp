@@ -12,7 +12,7 @@ TEST(Copier, CopiesEachObjectOnce) {
     CFile source;
     ASSERT_TRUE(source.Open(MakeMemory(SpellFile({
         "<</Type/Catalog/Self 1 0 R/A 2 0 R/B 2 0 R/Nothing 9 0 R/Stream 4 0 R>>",
-        "[1 0 R(text)null 40.7127761]",
+        "[1 0 R(text)null 40.7127761 340282346638528859811704183484516925440.0]",
         "(never reached)",
         "<</Length 5 0 R>>\nstream\nabcde\nendstream",
         "5",
@@ -33,8 +33,9 @@ TEST(Copier, CopiesEachObjectOnce) {
     const CObjectPtr catalog = copy.GetRoot();
     EXPECT_EQ(catalog["Self"], catalog);
     EXPECT_EQ(catalog["A"], catalog["B"]);
-    EXPECT_EQ(catalog["A"].GetSize(), 4);
+    EXPECT_EQ(catalog["A"].GetSize(), 5);
     EXPECT_EQ(catalog["A"][3].GetReal(), 40.7127761);
+    EXPECT_NE(ReadText(memory).find(" 340282346638528859811704183484516925440.0]"), std::string::npos);
     EXPECT_EQ(catalog["A"][1].GetString().GetBytes(), "text");
     EXPECT_EQ(ReadText(catalog["Stream"].GetStream()), "abcde");
 }
