@@ -79,11 +79,19 @@ private:
     CCopyPass& m_pass;
 };
 
-// Elements of the structure keep none of their references to annotations that are gone.
+// Elements of the structure keep none of their references to annotations that are gone, and nothing brings
+// back a page that was removed: those of the document have their counterparts already.
 CObjectPtr CCopyPass::Traverse(const CObjectPtr& object) {
     const bool isNew = !object.IsIndirect() ||
                        !GetTarget().GetCopyMap().FindMappedObject(object.GetFile(), object.GetObjNumber());
-    return isNew && IsGone(object["Obj"]) ? m_gone : CDocumentCopier::Traverse(object);
+    if (isNew && IsGone(object["Obj"])) return m_gone;
+    return isNew && IsRemovedPage(object) ? CObjectPtr() : CDocumentCopier::Traverse(object);
+}
+
+// Scripts make new pages from templates, which stand in no tree (ISO 32000-1, 12.7.6).
+bool CCopyPass::IsRemovedPage(const CObjectPtr& object) const {
+    return object.IsIndirect() && object["Type"].IsName("Page") && !object.IsStream() &&
+           !GetInput().GetCatalog()["Names"]["Templates"];
 }
 
 // Other copiers find the one copy under the number of each duplicate.
@@ -125,6 +133,7 @@ CObjectPtr CCopyPass::Dictionary(const CObjectPtr& dictionary) {
 CObjectPtr CCopyPass::DictEntry(const CObjectPtr& dictionary, std::string_view key, const CObjectPtr& value) {
     if (!m_hasChosenKeys && IsLeftOut(dictionary, key)) return {};
     if (key == "Annots" && dictionary == m_page) return CopyAnnotations(value);
+    if (key == "B" && dictionary == m_page) return CopyBeads(value);
     m_opensChosenKeys =
         !m_hasChosenKeys && !value.IsName() && !value.IsNumber() && HoldsChosenKeys(key) && !value.IsStream();
     CObjectPtr copy = CDocumentCopier::DictEntry(dictionary, key, value);
@@ -216,6 +225,13 @@ CObjectPtr CCopyPass::CopyAnnotations(const CObjectPtr& annotations) {
     const CObjectPtr kept = Make<CArrayObject>();
     for (const int i : m_annotations.kept) kept.Add(ArrElement(annotations, i, annotations[i]));
     return kept;
+}
+
+CObjectPtr CCopyPass::CopyBeads(const CObjectPtr& beads) {
+    const CObjectPtr copies = Make<CArrayObject>();
+    for (const CObjectPtr& bead : Elements(beads))
+        if (const CObjectPtr copy = CBranchCopier<CListCopier>(*this).CopyBeads(bead)) copies.Add(copy);
+    return copies.GetSize() > 0 ? copies : CObjectPtr();
 }
 
 void CCopyPass::CopyPageContent(const CObjectPtr& source, const CObjectPtr& page) {

@@ -55,11 +55,13 @@ private:
     [[nodiscard]] bool IsStripped(std::uint32_t parts) const { return (m_options.strip & parts) != 0; }
     [[nodiscard]] bool BreaksPrintClaim() const;
     [[nodiscard]] bool IsLeftOut(const CObjectPtr& dictionary, std::string_view key) const;
+    [[nodiscard]] bool IsRemovedPage(const CObjectPtr& object) const;
     [[nodiscard]] bool IsGone(const CObjectPtr& object) const;
     void SetGone(const CObjectPtr& object) const;
     void PreparePages();
     bool SortField(const CObjectPtr& field, CObjectPtr type, CObjectPtr value, CFieldWalk& walk);
     [[nodiscard]] CObjectPtr CopyAnnotations(const CObjectPtr& annotations);
+    [[nodiscard]] CObjectPtr CopyBeads(const CObjectPtr& beads);
     [[nodiscard]] CObjectPtr CopyForm(const CObjectPtr& form);
     [[nodiscard]] CObjectPtr CopyThreads(const CObjectPtr& threads);
 

@@ -176,10 +176,8 @@ void CBTree::CreateLevelAbove() {
 
 CIndirectPtr CBTree::CreatePage(const CObjectPtr& source) {
     CIndirectPtr page = m_file.GetCopyMap().MapObject(source.GetFile(), source.GetObjNumber()).object;
-    if (page && !page->IsDirty()) { // the source stands in its tree a second time
-        m_file.GetCopyMap().UnmapObject(source.GetFile(), source);
-        page = m_file.GetCopyMap().MapObject(source.GetFile(), source.GetObjNumber()).object;
-    }
+    // The source stands in its tree a second time. What refers to it means the first.
+    if (page && !page->IsDirty()) page = m_file.NewObject();
     if (!page) return page;
     m_newPage = CObjectLock(page);
     page.AddEntry("Type", Make<CNameObject>("Page"));

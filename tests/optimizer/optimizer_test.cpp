@@ -127,6 +127,37 @@ TEST(Optimizer, StripsExactlyWhatIsAskedFor) {
     }
 }
 
+// Page 1 stands in the tree three times. A page was removed to which a thread went on and outlines still
+// lead.
+TEST(Optimizer, KnowsWhichPagesAreMeant) {
+    COptimizer optimizer(nullptr);
+    ASSERT_TRUE(optimizer.Open(MakeMemory(SpellFile({
+        "<</Pages 2 0 R/Threads[6 0 R]/Outlines 10 0 R>>",
+        "<</Kids[3 0 R 4 0 R 3 0 R 3 0 R]>>",
+        "<</Type/Page/Annots[<</Subtype/Link/A<</S/Thread/D 6 0 R/B 8 0 R>>>>]/B[7 0 R]>>",
+        "<</Type/Page>>",
+        "<</Type/Page/B[8 0 R]/Contents 9 0 R>>",
+        "<</Type/Thread/F 7 0 R>>",
+        "<</T 6 0 R/N 8 0 R/V 8 0 R/P 3 0 R/R[0 0 9 9]>>",
+        "<</T 6 0 R/N 7 0 R/V 7 0 R/P 5 0 R/R[0 0 9 9]>>",
+        SpellStream("", "% removed"),
+        "<</First 11 0 R/Last 12 0 R>>",
+        "<</Title(Page 1)/Parent 10 0 R/Next 12 0 R/Dest[3 0 R/Fit]>>",
+        "<</Title(Removed)/Parent 10 0 R/Dest[5 0 R/Fit]>>",
+    }))));
+    const CMemory saved = Save(optimizer);
+    EXPECT_EQ(ReadText(saved).find("% removed"), std::string::npos);
+    CDocument copy;
+    ASSERT_TRUE(copy.Open(saved));
+    EXPECT_EQ(copy.GetPageCount(), 4);
+    const CObjectPtr page = copy.GetPage(1).GetObject();
+    EXPECT_EQ(copy.GetCatalog()["Outlines"]["First"]["Dest"][0], page);
+    const CObjectPtr bead = page["B"][0];
+    EXPECT_EQ(bead["P"], page);
+    EXPECT_EQ(bead["N"]["N"], bead);
+    EXPECT_FALSE(bead["N"]["P"]);
+}
+
 // Only in dictionaries whose keys have a meaning of their own.
 TEST(Optimizer, KeepsNamesThatLookLikePrivateOrStrippedKeys) {
     COptimizer optimizer(nullptr);
