@@ -314,6 +314,24 @@ static int IsWarning(uint32_t code) {
     return (code & 0x80008000) != 0 && code != PDF_E_EMPTYXOBJ;
 }
 
+/* Rules of early versions and of PDF/A alike: alone they are no news, since no reader minds. */
+static int IsOldRule(uint32_t code) {
+    return code == PDF_W_ARRAYSIZE || code == PDF_W_DICTCAPACITY || code == PDF_W_KEYPROHIB;
+}
+
+/* What a file breaches of PDF/A when it claims to follow that. */
+static int IsRuleOfPdfA(uint32_t code) {
+    static const uint32_t codes[] = {
+        PDF_W_EOFDATA,   PDF_W_ENDOBJEOL,   PDF_W_EOLENDOBJ,     PDF_W_EOLENDSTREAM, PDF_W_EOLOBJNUM,
+        PDF_W_EXTSTM,    PDF_W_GENSPACEOBJ, PDF_W_HEXODD,        PDF_E_JPXOPACITY,   PDF_W_JPXBITDEPTH,
+        PDF_W_JPXCIEJAB, PDF_W_JPXCLRBD,    PDF_W_JPXCOLRAPPROX, PDF_W_JPXCOLRMETH,  PDF_W_JPXNUMCHAN,
+        PDF_W_LINEARID,  PDF_W_NAMEENC,     PDF_W_NUMSPACEGEN,   PDF_W_OBJEOL,       PDF_W_STREAMEOL,
+        PDF_W_XREFEOL,   PDF_W_XREFSEP,     PDF_W_XREFSPACE,     PDF_E_XREFSTREAM};
+    size_t i = 0;
+    while (i < COUNT(codes) && codes[i] != code) ++i;
+    return i < COUNT(codes);
+}
+
 static void PrintAdvice(uint32_t code, const char* what, KalvexHandle handle) {
     if (code == PDF_OPT_W_RMSIGANNOT) fputs(" The copy is no longer signed.", stderr);
     if (code == PDF_OPT_W_RMSIGANNOT || code == PDF_OPT_W_RMSIGPROTECTION) {
@@ -346,21 +364,30 @@ static Report TakeReport(KalvexHandle handle) {
     return report;
 }
 
-/* The lines behind the first begin with their own codes. Of a call that succeeded only the warnings count. */
+/* The lines behind the first begin with their own codes. Of a call that succeeded only the warnings count,
+ * and all about the claim to PDF/A share a line. */
 static void PrintReport(Report report, int isDone, const char* what, KalvexHandle handle) {
     uint32_t code = report.code;
     char* line = report.text;
+    char breaches[512] = "";
+    int claimsPdfA = 0;
     for (;;) {
         const size_t length = strcspn(line, "\n");
-        if (!isDone || IsWarning(code)) {
+        if (isDone && (IsOldRule(code) || IsRuleOfPdfA(code))) {
+            const size_t end = strlen(breaches);
+            claimsPdfA |= IsRuleOfPdfA(code);
+            snprintf(breaches + end, sizeof breaches - end, " 0x%08X", (unsigned)code);
+        } else if (!isDone || IsWarning(code)) {
             fprintf(stderr, "optimize: %s: 0x%08X %.*s", what, (unsigned)code, (int)length, line);
             PrintAdvice(code, what, handle);
             fputc('\n', stderr);
         }
-        if (line[length] == '\0') return;
+        if (line[length] == '\0') break;
         code = (uint32_t)strtoul(line + length + 1, &line, 16);
         line += strspn(line, " ");
     }
+    if (claimsPdfA)
+        fprintf(stderr, "optimize: %s: the input claims PDF/A, but breaks rules of it:%s\n", what, breaches);
 }
 
 /* Tells why a call failed, or what it warns of, and hands on its answer. */

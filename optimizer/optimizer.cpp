@@ -153,7 +153,8 @@ bool COptimizer::Prepare() {
     const bool isOutdated = m_purpose && *m_purpose != purpose;
     if ((m_isInputChanged || isOutdated) && !ReadAnew()) return false;
     if (m_purpose) return true;
-    m_isInputChanged = true; // should the analysis not come to its end
+    (void)m_input.GetVersion(); // what is read from here on is judged by it
+    m_isInputChanged = true;    // should the analysis not come to its end
     if (purpose.redundantObjects) m_redundantObjects.FindDuplicates(m_input, *purpose.redundantObjects);
     m_analysis = CAnalysisPass(m_input, purpose, m_redundantObjects, m_errors).Run();
     m_purpose = purpose;

@@ -135,11 +135,9 @@ void CFile::Abandon() {
     if (m_parts->source) m_parts->source->output.Reset();
     m_parts->trailer = {};
     m_parts->table.Clear();
-    const CVersion version = m_parts->version;
     std::u16string name = std::move(m_parts->name);
     std::destroy_at(m_parts.get());
     std::construct_at(m_parts.get(), *this);
-    m_parts->version = version;
     m_parts->name = std::move(name);
 }
 
@@ -266,9 +264,17 @@ void CFile::SetLinearize(bool linearize) {
     m_parts->linearize = linearize;
 }
 
+void CFile::SetClaim(const CVersion& claim) {
+    m_parts->version = claim;
+    m_parts->reader.CheckClaim();
+    UnloadObjects();
+}
+
 void CFile::ReadCatalogVersion() {
+    const bool isOwn = m_parts->version.GetCode() == CVersion::OfFile(m_parts->header.version).GetCode();
     const auto version = CVersion::ParseNumber(m_parts->trailer.root["Version"].GetName());
     if (version && *version >= m_parts->header.version) m_parts->header.version = *version;
+    if (isOwn) m_parts->version = CVersion::OfFile(m_parts->header.version);
 
     const bool isKnown = IsKnown(m_parts->header.version);
     const bool isAsClaimed =

@@ -77,6 +77,9 @@ public:
     [[nodiscard]] bool HasBinaryComment() const;
     void SetVersion(std::uint32_t major, std::uint32_t minor);
     [[nodiscard]] CVersion& GetVersion();
+    // For an opened file whose metadata claim PDF/A: reports what its structure breaches, and has all objects
+    // read again, which then do so themselves.
+    void SetClaim(const CVersion& claim);
     // Close then rewrites the output for fast display over a network, or reports why it stays as it was.
     void SetLinearize(bool linearize);
 

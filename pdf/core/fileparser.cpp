@@ -18,8 +18,11 @@ constexpr std::size_t kMarkerLength = 5; // "%PDF-"
 } // namespace
 
 CFileParser::CFileParser(CFile& file)
-    : CParser(file), m_isPDFA(file.GetVersion().IsPDFA()),
-      m_streamEnds(std::make_shared<CFileWindow>(file.GetStream())) {}
+    : CParser(file), m_streamEnds(std::make_shared<CFileWindow>(file.GetStream())) {}
+
+bool CFileParser::IsPDFA() const {
+    return GetFile()->GetVersion().IsPDFA();
+}
 
 void CFileParser::ReportCode(std::uint32_t code) {
     Report(std::make_unique<BSE::CError>(code));
@@ -33,7 +36,7 @@ void CFileParser::ReportDamage(std::uint32_t code, std::int64_t position, std::s
 }
 
 void CFileParser::Expect(bool isRight, std::uint32_t warning) {
-    if (m_isPDFA && !isRight) ReportCode(warning);
+    if (IsPDFA() && !isRight) ReportCode(warning);
 }
 
 std::optional<CFileParser::Header> CFileParser::ReadHeader(FileMarker marker) {
@@ -58,26 +61,42 @@ std::optional<CFileParser::Header> CFileParser::ReadHeader(FileMarker marker) {
     return header;
 }
 
+// The last update may have lost its end-of-file marker; that of an older one is found then.
 std::optional<std::int64_t> CFileParser::FindStartXRef() {
     CScanner& scanner = GetScanner();
     if (!scanner.SeekToEnd()) return {};
     const std::int64_t end = scanner.GetPos();
-    if (scanner.FindLiteralBackward("%%EOF") < 0) {
-        ReportCode(PDF_E_EOF);
-        scanner.SetPos(end);
-    } else if (m_isPDFA) {
+    const std::int64_t marker = scanner.FindLiteralBackward("%%EOF");
+    if (marker >= 0 && IsPDFA()) {
         std::string line;
         scanner.ReadLine(line, 20);
         Expect(scanner.GetPos() == end, PDF_W_EOFDATA);
-        scanner.SetPos(end);
     }
-    if (scanner.FindLiteralBackward("startxref") >= 0 && scanner.GetToken() &&
-        scanner.GetType() == TTokenType::StartXRef && scanner.GetToken() &&
+    scanner.SetPos(end);
+    const std::int64_t last = scanner.FindLiteralBackward("startxref");
+    if (last > marker || marker < 0) ReportCode(PDF_E_EOF);
+    std::optional<std::int64_t> start = last >= 0 ? ReadStartXRef() : std::nullopt;
+    if (last > marker && marker >= 0 && !(start && HasSection(*start))) {
+        scanner.SetPos(marker);
+        start = scanner.FindLiteralBackward("startxref") >= 0 ? ReadStartXRef() : std::nullopt;
+    }
+    if (!start) ReportCode(PDF_E_STARTXREF);
+    return start;
+}
+
+std::optional<std::int64_t> CFileParser::ReadStartXRef() {
+    CScanner& scanner = GetScanner();
+    if (scanner.GetToken() && scanner.GetType() == TTokenType::StartXRef && scanner.GetToken() &&
         (scanner.GetType() == TTokenType::Integer || scanner.GetType() == TTokenType::Real) &&
         scanner.GetInteger() >= 0)
         return scanner.GetInteger();
-    ReportCode(PDF_E_STARTXREF);
     return {};
+}
+
+bool CFileParser::HasSection(std::int64_t position) {
+    CObjectId id;
+    if (!Seek(position) || !GetScanner().GetToken()) return false;
+    return GetScanner().GetType() == TTokenType::XRef || ReadObjectHeader(position, false, id);
 }
 
 bool CFileParser::ReadXRefSection(std::int64_t position, CXRefTable& table) {
@@ -90,7 +109,7 @@ bool CFileParser::ReadXRefSection(std::int64_t position, CXRefTable& table) {
         ReportDamage(PDF_E_XREF, position, "no section there");
         return false;
     }
-    if (m_isPDFA) {
+    if (IsPDFA()) {
         const int byte = input.PeekByte();
         Expect(common::IsEndOfLine(byte), PDF_W_XREFEOL);
         if (common::IsEndOfLine(byte)) input.ReadByte();
@@ -163,6 +182,7 @@ std::int64_t CFileParser::GetTrueFirst(std::int64_t first, std::int64_t count) {
     if (first != 1) return first;
     CScanner& scanner = GetScanner();
     const CScannerMark mark(scanner);
+    bool startsWithHead = false;
     for (std::int64_t i = 0; i < count; ++i) {
         scanner.GetToken();
         const std::int64_t position = scanner.GetInteger();
@@ -170,11 +190,14 @@ std::int64_t CFileParser::GetTrueFirst(std::int64_t first, std::int64_t count) {
         const std::int64_t generation = scanner.GetInteger();
         scanner.GetToken();
         const bool isFree = scanner.GetType() == TTokenType::FreeEntry;
-        if (i == 0 && !(isFree && position == 0 && generation == 65535)) return first;
+        if (i == 0) startsWithHead = isFree && position == 0 && generation == 65535;
         if (isFree) continue;
         const bool isObject = scanner.GetType() == TTokenType::UsedEntry && Seek(position) &&
                               scanner.GetToken() && scanner.GetType() == TTokenType::Integer;
-        return isObject && scanner.GetInteger() == i ? 0 : first;
+        const std::int64_t number = isObject ? scanner.GetInteger() : -1;
+        if (startsWithHead && number == i) return 0;
+        m_hasMisnumberedRows |= number != first + i;
+        return first;
     }
     return first;
 }
@@ -318,7 +341,7 @@ bool CFileParser::IsNumberNear() {
 // encrypted under the one in the header.
 bool CFileParser::ReadObjectHeader(std::int64_t position, bool isKnown, CObjectId& id) {
     CScanner& scanner = GetScanner();
-    const bool isChecked = m_isPDFA && isKnown;
+    const bool isChecked = IsPDFA() && isKnown;
     const auto fail = [&](std::uint32_t code) {
         if (isKnown) ReportCode(code);
         return false;
@@ -359,7 +382,7 @@ bool CFileParser::ReadObjectHeader(std::int64_t position, bool isKnown, CObjectI
 
 void CFileParser::ReadValue(CIndirectObject& object, CObjectId id, bool isKnown) {
     CScanner& scanner = GetScanner();
-    const bool isChecked = m_isPDFA && isKnown;
+    const bool isChecked = IsPDFA() && isKnown;
     const std::int64_t start = scanner.GetPos();
     const bool isPlain = id.number == GetFile()->GetEncrypt().GetObjNumber();
     KeepLostReferences(isPlain); // what says that something is encrypted must not go unnoticed
@@ -394,7 +417,7 @@ bool CFileParser::IsCrossReference(const CObjectPtr& dictionary) {
 // Behind the keyword `stream`. Ends on the token behind `endstream`.
 CObjectPtr CFileParser::ReadStream(CObjectId id, const CObjectPtr& dictionary, bool isKnown) {
     CScanner& scanner = GetScanner();
-    const bool isChecked = m_isPDFA && isKnown;
+    const bool isChecked = IsPDFA() && isKnown;
     const std::int64_t start = scanner.SkipStreamEOL();
     if (isChecked) Expect(scanner.HasStreamEOL(), PDF_W_STREAMEOL);
 

@@ -14,7 +14,7 @@ enum class FileMarker;
 // Tolerates what real files get wrong: bytes before the header, a wrong Length, missing end keywords, loose
 // rows. What can't be read is reported; the file then looks for its objects itself.
 //
-// A file that claims PDF/A when the parser is made gets a warning for each breach of its syntax rules.
+// While the file's version claims PDF/A, each breach of its syntax rules gets a warning.
 //
 // All positions count from the header.
 class CFileParser : public CParser {
@@ -36,6 +36,8 @@ public:
     // A classic section. False, without a report, when a cross-reference stream stands there.
     bool ReadXRefSection(std::int64_t position, CXRefTable& table);
     bool ReadXRefStream(const CObjectPtr& stream, std::int64_t position, CXRefTable& table);
+    // A classic section that begins at 1 had rows that lead to objects of other numbers.
+    [[nodiscard]] bool HasMisnumberedRows() const { return m_hasMisnumberedRows; }
     // Leaves the input behind the trailer.
     [[nodiscard]] Trailer ReadTrailer(std::int64_t position);
     // At a `trailer` or at the dictionary itself.
@@ -49,6 +51,8 @@ public:
     void ReportDamage(std::uint32_t code, std::int64_t position, std::string_view reason);
 
 private:
+    [[nodiscard]] std::optional<std::int64_t> ReadStartXRef();
+    [[nodiscard]] bool HasSection(std::int64_t position);
     bool ReadXRefTableFast(std::int64_t section, CXRefTable& table);
     bool ReadXRefTable(std::int64_t section, CXRefTable& table);
     std::int64_t GetTrueFirst(std::int64_t first, std::int64_t count);
@@ -63,10 +67,11 @@ private:
     [[nodiscard]] bool HasEndBehind(std::int64_t start, std::int64_t length);
     bool MoveBackToNumber();
     bool IsNumberNear();
+    [[nodiscard]] bool IsPDFA() const;
     void Expect(bool isRight, std::uint32_t warning);
     void ReportCode(std::uint32_t code);
 
-    const bool m_isPDFA;
+    bool m_hasMisnumberedRows = false;
     CStreamEndSearch m_streamEnds;
 };
 

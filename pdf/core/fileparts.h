@@ -35,8 +35,8 @@ struct CFileParts {
         bool isTooLarge = false;
     };
 
-    std::u16string name; // given by a host; both outlast a Close
-    CVersion version;    // what reports are judged by
+    std::u16string name; // given by a host; outlasts a Close
+    CVersion version;    // what reports are judged by; none for a new file
     bool linearize = false;
 
     std::shared_ptr<CStreamSource> source; // null while there is no stream

@@ -29,6 +29,7 @@ bool CFileReader::ReadHeader(FileMarker marker) {
     const auto header = m_parser->ReadHeader(marker);
     if (!header) return false;
     parts.header = *header;
+    if (parts.version.GetCode() == 0) parts.version = CVersion::OfFile(header->version);
     m_revision.end = parts.source->input->GetLength() - header->position;
     return true;
 }
@@ -45,15 +46,20 @@ bool CFileReader::Open() {
         if (section.position < m_revision.section)
             history.lastUpdate = std::max(history.lastUpdate, section.position);
     }
-    const bool hasWrongNumbers = !m_file.GetParts().table.HasObjectZero();
-    if (hasWrongNumbers) m_file.Report(std::make_unique<CError>(PDF_E_TRAILER));
+    const bool hasObjectZero = m_file.GetParts().table.HasObjectZero();
+    const bool hasWrongNumbers = !hasObjectZero && m_parser->HasMisnumberedRows();
     history.hasWrongNumbers = hasWrongNumbers;
     m_recovery.SetHistory(std::move(history));
+    // A damaged `startxref` or end-of-file marker leads to that of an older revision.
+    const bool isOutdated = !sections.empty() && m_recovery.HasUnlistedObjects(sections.front().end);
+    if (isOutdated)
+        m_parser->ReportDamage(PDF_W_CORRUPT, sections.front().position, "objects behind the last section");
 
     DropUndefinedObjects();
     m_isTableComplete = true;
     TakeLateId();
-    if (areAllRead && areAllApplied && !hasWrongNumbers && CanReadRoot()) return true;
+    if (areAllRead && areAllApplied && !isOutdated && !hasWrongNumbers && CanReadRoot()) return true;
+    if (!hasObjectZero) m_file.Report(std::make_unique<CError>(PDF_E_TRAILER));
     // The marker that was found may be that of an embedded file, the real one lost.
     if (sections.empty() && !m_recovery.HasScanned()) m_file.GetParts().header.position = 0;
     return RebuildTable();
@@ -63,11 +69,10 @@ bool CFileReader::OpenByScan(FileMarker marker) {
     return ReadHeader(marker) && RebuildTable();
 }
 
-// Follows the chain from the newest section to the oldest. False when it breaks off, or doesn't begin at the
-// file's last update.
+// Follows the chain from the newest section to the oldest. False when it breaks off.
 bool CFileReader::ReadSections(std::vector<Section>& sections) {
-    const std::int64_t linearizedLength = GetLinearizedLength();
-    const bool isLinearized = linearizedLength == m_file.GetStream()->GetLength();
+    const std::int64_t linearizedEnd = FindLinearizedEnd();
+    const bool isLinearized = linearizedEnd == m_file.GetStream()->GetLength();
     const auto fail = [&](std::uint32_t code, std::int64_t position, std::string_view reason) {
         m_parser->ReportDamage(code, position, reason);
         return false;
@@ -88,16 +93,11 @@ bool CFileReader::ReadSections(std::vector<Section>& sections) {
             hasRoot || (!isLinearized && (dictionary["Size"].IsNumber() || dictionary["Prev"].IsNumber()));
         if (!dictionary.IsDictionary() || !isPlausible)
             return fail(PDF_E_TRAILER, position, "neither Root, Size nor Prev");
-        if (isNewest && !isLinearized) {
-            // A damaged `startxref` or end-of-file marker leads to that of an older revision.
-            CScanner& scanner = m_parser->GetScanner();
-            scanner.SetPos(std::max(scanner.GetPos(), linearizedLength));
-            if (scanner.FindLiteral("obj") >= 0)
-                return fail(PDF_W_CORRUPT, position, "objects behind the last section");
-        }
+        // The newest section of a linearized file stands in front of most objects.
+        const std::int64_t end = std::max(m_parser->GetScanner().GetPos(), linearizedEnd);
         TakeTrailer(dictionary, isLinearized);
 
-        Section section{position, trailer.isStream ? dictionary : CObjectPtr(), {}, 0};
+        Section section{position, end, trailer.isStream ? dictionary : CObjectPtr(), {}, 0};
         if (isNewest)
             m_kind = trailer.isStream ? XRefKind::Stream : XRefKind::Table;
         else if ((m_kind == XRefKind::Stream) != trailer.isStream)
@@ -110,6 +110,7 @@ bool CFileReader::ReadSections(std::vector<Section>& sections) {
         position = dictionary["Prev"].GetInteger64(-1);
         isNewest = false;
     }
+    CheckId();
     return true;
 }
 
@@ -124,12 +125,13 @@ void CFileReader::ReadHiddenStream(Section& section, std::int64_t position) {
     if (m_kind == XRefKind::Table) m_kind = XRefKind::Hybrid;
 }
 
-// The length that a linearized file had when it was made; 0 for other files.
-std::int64_t CFileReader::GetLinearizedLength() {
+// Where a linearized file ended when it was made, in the input; 0 for other files.
+std::int64_t CFileReader::FindLinearizedEnd() {
     const CSilence silence(m_file);
     const CObjectPtr first = m_parser->ReadIndirectObjectAt(0);
     const std::int64_t length = first["Linearized"].GetReal() >= 1 ? first["L"].GetInteger64() : 0;
-    return length <= m_file.GetStream()->GetLength() ? std::max<std::int64_t>(length, 0) : 0;
+    const std::int64_t header = m_file.GetParts().header.position;
+    return length > 0 && length <= m_file.GetStream()->GetLength() - header ? header + length : 0;
 }
 
 void CFileReader::TakeTrailer(const CObjectPtr& trailer, bool isLinearized) {
@@ -143,8 +145,25 @@ void CFileReader::TakeTrailer(const CObjectPtr& trailer, bool isLinearized) {
     const std::array<CString, 2> itsId{id[0].GetString(), id[1].GetString()};
     if (ours.id[0].IsEmpty())
         ours.id = itsId;
-    else if (m_file.GetVersion().GetPart() == 1 && isLinearized && ours.id != itsId)
+    else if (isLinearized && ours.id != itsId)
+        m_hasOtherId = true;
+}
+
+void CFileReader::CheckId() {
+    if (m_hasOtherId && m_file.GetVersion().GetPart() == 1)
         m_file.Report(std::make_unique<CError>(PDF_W_LINEARID));
+}
+
+void CFileReader::CheckClaim() {
+    const bool hasSections = !m_tables.empty() || m_hasXRefStreams;
+    if (!m_file.GetVersion().IsPDFA() || !hasSections || m_recovery.IsRebuilt()) return;
+    const CScannerMark mark(m_parser->GetScanner());
+    (void)m_parser->FindStartXRef();
+    CXRefTable rows(m_file);
+    for (const std::int64_t position : m_tables) (void)m_parser->ReadXRefSection(position, rows);
+    if (m_hasXRefStreams && m_file.GetVersion().GetPart() == 1)
+        m_file.Report(std::make_unique<CError>(PDF_E_XREFSTREAM));
+    CheckId();
 }
 
 // An identifier may stand in an object of its own, which can't be found before the sections are read. The
@@ -161,6 +180,7 @@ bool CFileReader::ApplySections(const std::vector<Section>& sections) {
     bool areAllRead = true;
     for (auto section = sections.rbegin(); section != sections.rend(); ++section) {
         bool isRead = false;
+        m_hasXRefStreams |= section->stream || section->hiddenStream;
         if (section->stream) {
             isRead = m_parser->ReadXRefStream(section->stream, section->position, table);
         } else {
@@ -169,6 +189,7 @@ bool CFileReader::ApplySections(const std::vector<Section>& sections) {
                 m_parser->ReadXRefStream(section->hiddenStream, section->hiddenPosition, hidden);
             table.TakeObjects(hidden, [](std::uint32_t, const CXRefTable::Entry&) { return true; });
             isRead = m_parser->ReadXRefSection(section->position, table);
+            m_tables.push_back(section->position);
             // The table lists hidden objects as free (ISO 32000-1, 7.5.8.4).
             table.TakeObjects(hidden, [&](std::uint32_t, const CXRefTable::Entry& known) {
                 return known.kind == CXRefTable::Kind::Free && known.position == section->position;

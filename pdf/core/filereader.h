@@ -33,6 +33,8 @@ public:
 
     // Reads the value that belongs to the object, which may be a recovered one.
     bool LoadObject(CIndirectObject& object);
+    // Of what was read before anybody knew of a claim to PDF/A, reports the breaches of its rules.
+    void CheckClaim();
     // For an object that isn't where the table has it, or not in the table.
     bool RecoverObject(std::uint32_t number);
     // False while the file is still being opened: references then make entries that a section may fill later.
@@ -44,6 +46,7 @@ private:
     enum class XRefKind { Unknown, Table, Stream, Hybrid };
     struct Section {
         std::int64_t position = 0;
+        std::int64_t end = 0;    // in the input; what stands behind it belongs to no older revision
         CObjectPtr stream;       // none for a classic table
         CObjectPtr hiddenStream; // what a hybrid file shows only to readers that know such streams
         std::int64_t hiddenPosition = 0;
@@ -53,9 +56,10 @@ private:
     bool ReadSections(std::vector<Section>& sections);
     void ReadHiddenStream(Section& section, std::int64_t position);
     bool ApplySections(const std::vector<Section>& sections);
-    [[nodiscard]] std::int64_t GetLinearizedLength();
+    [[nodiscard]] std::int64_t FindLinearizedEnd();
     void TakeTrailer(const CObjectPtr& trailer, bool isLinearized);
     void TakeLateId();
+    void CheckId();
     void DropUndefinedObjects();
     [[nodiscard]] bool CanReadRoot();
     bool FindRoot();
@@ -67,6 +71,11 @@ private:
     CObjectStreamCache m_objectStreams;
     CTableRecovery m_recovery;
     CFileWriter::Revision m_revision;
+    // What matters to a claim to PDF/A.
+    std::vector<std::int64_t> m_tables; // the classic sections
+    bool m_hasXRefStreams = false;
+    bool m_hasOtherId = false; // in the first trailer of a linearized file
+
     CObjectPtr m_id; // of the trailer, until the table is complete
     XRefKind m_kind = XRefKind::Unknown;
     int m_loadDepth = 0;

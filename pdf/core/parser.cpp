@@ -50,7 +50,9 @@ CParser::CParser(CFile* file, BSE::CObjectPtr<BSE::CBufferedInputStream> input)
       m_scanner(std::make_unique<CScanner>(std::move(input), this, file ? file->GetVersion() : CVersion())),
       m_countsFromHeader(false) {}
 
+// The file's version may have become known since the last object was read.
 bool CParser::Seek(std::int64_t position) {
+    if (m_file) m_scanner->SetVersion(m_file->GetVersion());
     const std::int64_t start = m_countsFromHeader ? m_file->GetParts().header.position : 0;
     if (position >= 0 && m_scanner->SetPos(start + position)) return true;
     Report(std::make_unique<BSE::CError>(PDF_E_SETPOS));

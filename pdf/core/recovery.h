@@ -26,7 +26,8 @@ public:
 
     CRecoveryScan(const BSE::CByteStreamPtr& input, std::int64_t headerOffset);
 
-    void Run(CXRefTable& found);
+    // From a position in the input on.
+    void Run(CXRefTable& found, std::int64_t position = 0);
     // What may be trailer dictionaries, those of cross-reference streams included, in the order of the file.
     [[nodiscard]] const std::vector<Range>& GetTrailers() const { return m_trailers; }
     [[nodiscard]] const std::vector<Place>& GetObjectStreams() const { return m_objectStreams; }

@@ -104,8 +104,14 @@ TTokenType FindKeyword(std::string_view word) {
 
 CScanner::CScanner(BSE::CObjectPtr<BSE::CBufferedInputStream> input, BSE::IErrorContext* context,
                    const CVersion& version)
-    : m_input(std::move(input)), m_context(context), m_maxStringLength(GetMaxStringLength(version)),
-      m_isPDFA(version.IsPDFA()) {}
+    : m_input(std::move(input)), m_context(context) {
+    SetVersion(version);
+}
+
+void CScanner::SetVersion(const CVersion& version) {
+    m_maxStringLength = GetMaxStringLength(version);
+    m_isPDFA = version.IsPDFA();
+}
 
 bool CScanner::GetToken() {
     if (m_isPDFA) m_whiteSpace = {};

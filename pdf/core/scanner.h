@@ -64,6 +64,8 @@ class CScanner {
 public:
     CScanner(BSE::CObjectPtr<BSE::CBufferedInputStream> input, BSE::IErrorContext* context,
              const CVersion& version);
+    // Decides what is checked from here on.
+    void SetVersion(const CVersion& version);
 
     // False, with type End, at the end of the input.
     bool GetToken();

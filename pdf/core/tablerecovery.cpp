@@ -7,9 +7,25 @@
 #include "pdf/core/fileparts.h"
 
 #include <algorithm>
+#include <unordered_set>
 #include <utility>
 
 namespace PDF {
+
+bool CTableRecovery::HasUnlistedObjects(std::int64_t position) const {
+    const CFileParts& parts = m_file.GetParts();
+    // A section needs no row of its own.
+    const std::unordered_set<std::int64_t> sections(m_history.sections.begin(), m_history.sections.end());
+    CXRefTable found(m_file);
+    CRecoveryScan(parts.source->input, parts.header.position).Run(found, position);
+    for (std::uint32_t number = 1; number < found.GetCount(); ++number) {
+        const CXRefTable::Entry& entry = found.GetEntry(number);
+        if (entry.kind == CXRefTable::Kind::Used && parts.table.GetPosition(number) != entry.position &&
+            !sections.contains(entry.position))
+            return true;
+    }
+    return false;
+}
 
 bool CTableRecovery::RecoverObject(std::uint32_t number, CFileParser& parser) {
     Scan();

@@ -50,6 +50,15 @@ void CVersion::SetVersion(std::uint32_t major, std::uint32_t minor) {
     SetCode(row ? row->code : 0);
 }
 
+CVersion CVersion::OfFile(Number version) {
+    CVersion result;
+    if (version.major >= 2)
+        result.SetVersion(2, 0);
+    else
+        result.SetVersion(version.major, std::min(version.minor, 7u));
+    return result;
+}
+
 void CVersion::SetPDFA(std::uint32_t part, Conformance conformance) {
     const Row* row = FindRow([=](const Row& candidate) {
         return candidate.part != 0 && candidate.part == part && candidate.conformance == conformance;

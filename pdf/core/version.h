@@ -35,6 +35,8 @@ public:
     [[nodiscard]] bool IsPDFA() const { return m_part != 0; }
     [[nodiscard]] std::uint32_t GetPart() const { return m_part; }
     [[nodiscard]] Conformance GetConformance() const { return m_conformance; }
+    // Of versions that don't exist the last one before: 1.4 would hide what such files contain.
+    [[nodiscard]] static CVersion OfFile(Number version);
     // "pdf1.4", "pdfa-2b"; empty for none. FromName accepts just these.
     [[nodiscard]] std::string_view GetName() const;
     [[nodiscard]] static CVersion FromName(std::string_view name);

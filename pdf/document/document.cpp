@@ -257,12 +257,11 @@ const CVersion& CDocument::GetVersion() {
     if (IsOpen() && !std::exchange(m_isVersionKnown, true)) {
         m_version = GetMetadata().GetIdentification();
         const CVersion::Number number = m_file->GetFileVersion();
-        // The parts of PDF/A that we know rest on PDF 1. Of versions that don't exist we take the last one
-        // before: 1.4 would hide what such files contain.
-        if (number.major >= 2)
-            m_version.SetVersion(2, 0);
-        else if (!m_version.IsPDFA())
-            m_version.SetVersion(number.major, std::min(number.minor, 7u));
+        // The parts of PDF/A that we know rest on PDF 1.
+        if (m_version.IsPDFA() && number.major < 2)
+            m_file->SetClaim(m_version);
+        else
+            m_version = CVersion::OfFile(number);
     }
     return m_version;
 }

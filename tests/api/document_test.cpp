@@ -320,6 +320,17 @@ TEST_F(Document, HasItsWarningsToldByTheProgramAndNothingElse) {
     }
 }
 
+// The metadata that make the claim are read last, long behind the first row of the table and the catalog.
+TEST_F(Document, HasTheBreachesOfItsClaimToldInOneLine) {
+    const std::pair<std::string_view, std::string_view> breaches[] = {{"xref\n0 5", "xref\n0\t5"},
+                                                                      {"1 0 obj\n", "1 0 obj "}};
+    std::string pdf = MakePdfA();
+    for (const auto& [right, wrong] : breaches) pdf.replace(pdf.find(right), wrong.size(), wrong);
+    std::ofstream(In(), std::ios::binary) << pdf;
+    EXPECT_EQ(RunScript("$o Profile=0 in.pdf out.pdf 2>&1 | grep 0x034185 | cut -d: -f4-"),
+              " 0x03418525 0x0341851D\n");
+}
+
 // big.pdf gets smaller and in.pdf doesn't. Both are signed.
 TEST_F(Document, IsHandledByTheProgramAsUsersOfAShellExpect) {
     const std::string signature = "/Perms<</UR3<</Filter/F>>>>";

@@ -217,6 +217,31 @@ TEST(Copies, KnowEachObjectOnce) {
     EXPECT_FALSE(target.GetCopyMap().FindMappedObject(&source, 2));
 }
 
+// Readers of early versions knew shorter strings.
+TEST(Versions, OfOpenedFilesDecideWhatTheyMayHold) {
+    const struct {
+        const char* header;
+        std::string catalog;
+        std::vector<std::uint32_t> codes;
+    } cases[] = {
+        {"%PDF-1.7", "", {}},
+        {"%PDF-2.0", "", {}},
+        {"%PDF-1.4", "", {PDF_W_STRINGLENGTH}},
+        {"%PDF-1.4", "/Version/1.7", {}},
+    };
+    CErrorRecorder errors(BSE::ReportLevel::Warnings);
+    CFile file(&errors); // the same for all
+    for (const auto& [header, catalog, codes] : cases) {
+        const std::string text =
+            SpellFile({"<</Type/Catalog/Pages 2 0 R" + catalog + ">>", '(' + std::string(70000, 'x') + ')'});
+        errors.codes.clear();
+        ASSERT_TRUE(file.Open(MakeMemory(header + text.substr(8))));
+        EXPECT_EQ(file.GetObject(2).GetString().GetLength(), 70000u);
+        EXPECT_EQ(errors.codes, codes) << header << catalog;
+        file.Close();
+    }
+}
+
 TEST(Versions, CombineToWhatBothAllow) {
     const struct {
         const char* a;

@@ -1,4 +1,5 @@
 #include "base/errorcodes.h"
+#include "linearizer/linearizer.h"
 #include "tests/errorrecorder.h"
 #include "tests/pdf/core/memoryfile.h"
 
@@ -103,10 +104,48 @@ TEST(DamagedFiles, AreReadAsTheirWritersMeantThem) {
 }
 
 TEST(DamagedFiles, KeepWhatWasDeletedAway) {
-    CFile file;
-    ASSERT_TRUE(file.Open(MakeMemory(Update(kFile, "(new)"))));
-    EXPECT_FALSE(file.GetInputObject(3));
-    EXPECT_FALSE(file.GetRoot()["Deleted"]);
+    const std::string head = "0 4\n0000000000 65535 f \n";
+    const std::string newHead = "0 1\n0000000003 65535 f \n";
+    const std::string updated = Update(kFile, "(new)");
+    const std::string twice = Update(updated, "(newest)");
+    const struct {
+        const char* what;
+        std::string text;
+        bool isSound = true;
+    } cases[] = {
+        {"intact", updated},
+        {"a web page behind the end", updated + "<object data='x'></object>"},
+        {"no row for object 0", Replace(Update(Replace(kFile, head, "1 3\n"), "(new)"), newHead, "")},
+        {"no end-of-file marker", updated.substr(0, updated.rfind("%%EOF")), false},
+        {"a newer update without its end", twice.substr(0, twice.rfind("xref\n0 1")), false},
+    };
+    for (const auto& c : cases) {
+        CErrorRecorder errors;
+        CFile file(&errors);
+        ASSERT_TRUE(file.Open(MakeMemory(c.text))) << c.what;
+        EXPECT_EQ(errors.codes.empty(), c.isSound) << c.what;
+        EXPECT_FALSE(file.GetInputObject(3)) << c.what;
+        EXPECT_FALSE(file.GetRoot()["Deleted"]) << c.what;
+    }
+}
+
+// Their newest section stands in front of most objects, and their length is written into them.
+TEST(LinearizedFiles, AreSoundWhateverTheirLength) {
+    const auto memory = BSE::MakeObject<BSE::CMemoryStream>();
+    ASSERT_TRUE(PDL::LinearizeStream(
+        MakeMemory(SpellFile({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                              "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>",
+                              SpellStream("", "q")})),
+        "", memory, {}, nullptr));
+    const std::string text = ReadText(memory);
+    const std::string cut = text.substr(0, text.rfind("%%EOF") + 5);
+    for (const std::string& variant : {text, cut, "junk\n" + text, "junk\n" + cut, text + "\n\n\n"}) {
+        CErrorRecorder errors;
+        CFile file(&errors);
+        ASSERT_TRUE(file.Open(MakeMemory(variant)));
+        EXPECT_EQ(ReadText(file.GetRoot()["Pages"]["Kids"][0]["Contents"].GetStream()), "q");
+        EXPECT_EQ(errors.codes, std::vector<std::uint32_t>()) << variant;
+    }
 }
 
 TEST(DamagedFiles, FindObjectsWhereverTheyStand) {
