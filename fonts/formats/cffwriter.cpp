@@ -122,8 +122,10 @@ private:
 
     // A dictionary's Private DICT and, right behind it, its subroutines, which are found by its size.
     struct TPart {
-        explicit TPart(const CDictionary& from) : subrs(from.subrs), privateDict(WritePrivateDict(from, 0)) {
+        explicit TPart(const CDictionary& from)
+            : subrs(from.subrs), privateDict(WritePrivateDict(from, subrs.empty() ? 0 : 1)) {
             if (subrs.empty()) return;
+            // The entry that states the size is part of it, and may be all there is.
             for (std::size_t size = 0; size != privateDict.size();) {
                 size = privateDict.size();
                 privateDict = WritePrivateDict(from, static_cast<std::int32_t>(size));

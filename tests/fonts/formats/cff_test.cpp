@@ -154,6 +154,17 @@ TEST(CFF, KeepsTheDictionaryOfEachGlyph) {
     EXPECT_EQ(RunGlyph(again, 3), "w 512.25, M 9 0");
 }
 
+// Their place is one of these values, may be the only one, and depends on the size of all.
+TEST(CFF, FindsSubroutinesBehindPrivateValuesOfAnySize) {
+    for (std::size_t values = 0; values <= 48; ++values) {
+        CCFF font = MakeFont({".notdef", "A"});
+        for (std::size_t i = 0; i < values; ++i) font.top.blueValues.push_back(static_cast<double>(i) * 200);
+        font.top.subrs = {font.Keep({139 + 9, 22, 11})};
+        font.glyphs[1].charstring = font.Keep({139 - 107, 10, 14});
+        EXPECT_EQ(RunGlyph(Rewrite(font), 1), "w 0, M 9 0") << values;
+    }
+}
+
 TEST(CFF, DamagedFontsAreRefusedOrRead) {
     const TBytes whole = MakeNamedFont();
     for (std::size_t size = 0; size < whole.size(); ++size) {
