@@ -114,6 +114,7 @@ std::string_view GetMacOsRomanName(std::uint8_t code) {
 }
 
 std::optional<std::uint8_t> FindMacOsRomanCode(std::string_view name) {
+    if (name == "currency") return kMacEuro;
     for (unsigned code = 0x20; code < 0x100; ++code) {
         if (code != 0x7F && GetMacOsRomanName(static_cast<std::uint8_t>(code)) == name)
             return static_cast<std::uint8_t>(code);

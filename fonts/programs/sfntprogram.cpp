@@ -5,6 +5,7 @@
 #include "fonts/formats/glyphnames.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace PDF {
 namespace {
@@ -64,6 +65,10 @@ void SetNames(TTF::CTTF& font, std::vector<std::string> names) {
 }
 
 } // namespace
+
+std::int16_t RoundToUnits(double value) {
+    return static_cast<std::int16_t>(std::clamp(std::floor(value + 0.5), -32768.0, 32767.0));
+}
 
 std::u16string CSfntProgram::GetFontName() const {
     const TTF::CFontNames names = TTF::CName::Read(m_font.GetTable("name")).GetFontNames();
@@ -197,9 +202,14 @@ void CSfntProgram::Optimize(unsigned use) {
     TTF::CCMap cmap = GetCMap();
     const auto* simple = use & kUsedBySimple ? cmap.Select(false) : nullptr;
     const auto* symbolic = use & kUsedBySymbolic ? cmap.Select(true) : nullptr;
+    // Where readers disagree, one of them prefers the table of the Macintosh to any other.
+    const auto* macintosh = simple && symbolic ? cmap.Find(1, 0) : nullptr;
+    // In compact programs it is the second one, whichever that is.
+    const bool keepsAll = symbolic && GetOutlineFormat() == OutlineFormat::CFF;
     TTF::CCMap kept;
     for (TTF::CCMapSubtable& subtable : cmap.subtables) {
-        if (&subtable == simple || &subtable == symbolic) kept.subtables.push_back(std::move(subtable));
+        if (keepsAll || &subtable == simple || &subtable == symbolic || &subtable == macintosh)
+            kept.subtables.push_back(std::move(subtable));
     }
     if (kept.subtables.empty()) return; // viewers may understand what we don't
     if (kept.subtables.size() != cmap.subtables.size()) m_font.SetCMap(kept);

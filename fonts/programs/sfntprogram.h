@@ -5,6 +5,9 @@
 
 namespace PDF {
 
+// A length as the tables hold it.
+[[nodiscard]] std::int16_t RoundToUnits(double value);
+
 // What TrueType and OpenType programs answer alike: from the tables around the outlines.
 class CSfntProgram : public CFontProgram {
 public:

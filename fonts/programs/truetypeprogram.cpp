@@ -99,7 +99,8 @@ std::array<std::uint16_t, 256> CFontProgramTrueType::GetEncodedGlyphs() const {
     std::array<std::uint16_t, kCodes> glyphs{};
     const TTF::CCMap cmap = GetCMap();
     if (const auto* subtable = cmap.Select(false))
-        for (std::uint32_t code = 0; code < kCodes; ++code) glyphs[code] = subtable->GetGlyph(code);
+        for (std::uint32_t code = 0; code < kCodes; ++code)
+            glyphs[code] = subtable->Is(3, 0) ? FindSymbol(*subtable, code) : subtable->GetGlyph(code);
     return glyphs;
 }
 

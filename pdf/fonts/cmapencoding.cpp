@@ -150,7 +150,10 @@ CCMapEncoding::CCMapEncoding(std::shared_ptr<const CCodeMap> map) : m_map(std::m
 }
 
 std::u16string CCMapEncoding::GetUnicode(std::uint16_t cid) const {
-    return m_ordering ? m_ordering->GetUnicode(cid) : std::u16string();
+    std::u16string text = m_ordering ? m_ordering->GetUnicode(cid) : std::u16string();
+    if (text.empty())
+        BSE::Trace(BSE::TraceSeverity::Error, "Font Encoding", "Unicode for CID %d not found.", int{cid});
+    return text;
 }
 
 bool CCMapEncoding::GetUnicodes(std::span<char16_t> unicodes) const {

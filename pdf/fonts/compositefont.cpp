@@ -1,5 +1,6 @@
 #include "pdf/fonts/compositefont.h"
 
+#include "base/trace.h"
 #include "base/unicode.h"
 #include "fonts/programs/sfntprogram.h"
 #include "pdf/fonts/fontname.h"
@@ -204,7 +205,10 @@ std::string CType0Font::GetName() const {
 std::u16string CType0Font::GetNameW() const {
     const std::string name = GetName();
     if (const auto text = BSE::Utf8ToUtf16(name)) return *text;
-    if (const auto text = DecodeEastAsianName(name, GetEncoding()->GetOrdering())) return *text;
+    const std::string_view known = GetEncoding()->GetOrdering();
+    if (const auto ordering = FindOrdering(); ordering && *ordering != known)
+        BSE::Trace(BSE::TraceSeverity::Information, "PDF Font", "Unknown ordering %s.", *ordering);
+    if (const auto text = DecodeEastAsianName(name, known)) return *text;
     if (const auto text = GuessEastAsianName(name)) return *text;
     if (const auto text = DecodeNameAsText(name)) return *text;
     return ConvertToUnicode(name);
@@ -226,13 +230,17 @@ const CEncoding* CType0Font::GetEncoding() const {
     if (m_encoding) return m_encoding.get();
     m_encoding = CEncoding::CreateCMap(GetObject()["Encoding"], GetSharedParts());
     if (!m_encoding) m_encoding = CEncoding::CreateCMap(Make<CNameObject>("Identity-H"), GetSharedParts());
-    if (m_descendant) {
-        CObjectPtr info = m_descendant->GetObject()["CIDSystemInfo"];
-        if (!info) info = GetObject()["CIDSystemInfo"];
-        if (const CObjectPtr ordering = info["Ordering"]; ordering.IsString())
-            m_encoding->SetOrdering(CTextString(ordering.GetString()).GetAnsi());
-    }
+    if (const auto ordering = FindOrdering()) m_encoding->SetOrdering(*ordering);
     return m_encoding.get();
+}
+
+std::optional<std::string> CType0Font::FindOrdering() const {
+    if (!m_descendant) return std::nullopt;
+    CObjectPtr info = m_descendant->GetObject()["CIDSystemInfo"];
+    if (!info) info = GetObject()["CIDSystemInfo"];
+    const CObjectPtr ordering = info["Ordering"];
+    if (!ordering.IsString()) return std::nullopt;
+    return CTextString(ordering.GetString()).GetAnsi();
 }
 
 std::span<double> CType0Font::GetWidths() {

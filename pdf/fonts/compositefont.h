@@ -104,6 +104,8 @@ private:
                                                           std::uint32_t codes) const override {
         return m_descendant->MakeGlyphMap(program, codes);
     }
+    // Of the character collection that the dictionaries name.
+    [[nodiscard]] std::optional<std::string> FindOrdering() const;
     // By the encoding of its text.
     [[nodiscard]] std::optional<std::u16string> DecodeNameAsText(std::string_view name) const;
 

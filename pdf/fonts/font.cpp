@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bitset>
 #include <set>
 
 namespace PDF {
@@ -46,13 +47,21 @@ std::optional<OutlineFormat> FindEmbeddedFormat(const CObjectPtr& descriptor) {
     return std::nullopt;
 }
 
+bool HasSymbolTable(const CFontProgram* program) {
+    const auto* trueType = dynamic_cast<const CFontProgramTrueType*>(program);
+    return trueType && trueType->HasCMap(3, 0);
+}
+
 // Readers that miss a glyph in a program take another one of the same character, such as "Omega" for "Ohm",
-// or what the code shows without an encoding, or in one of the Macintosh that has more characters than ours.
+// or what the code shows without an encoding, on Windows, or on the Macintosh, which has more characters than
+// our encoding of that name.
 void AddSubstitutes(std::string_view glyph, std::uint8_t code, std::set<char32_t>& characters) {
     const char32_t character = GetGlyphCharacter(glyph);
     const char32_t standard = CSimpleEncoding::GetShared(GlyphEncoding::Standard).GetCharacter(code);
+    const char32_t windows = CSimpleEncoding::GetShared(GlyphEncoding::WinAnsi).GetCharacter(code);
     const char32_t macintosh = GetGlyphCharacter(GetMacOsRomanName(code));
-    for (const char32_t substitute : {character, character == U'\u00AD' ? U'-' : U'\0', standard, macintosh})
+    for (const char32_t substitute :
+         {character, character == U'\u00AD' ? U'-' : U'\0', standard, windows, macintosh})
         if (substitute != 0) characters.insert(substitute);
 }
 
@@ -196,6 +205,19 @@ std::span<const std::string_view> CFont::GetGlyphNames() const {
     return encoding ? encoding->GetGlyphNames() : std::span<const std::string_view>();
 }
 
+std::vector<std::string_view> CFont::GetNamesIn(const CFontProgram& program) const {
+    const auto encoded = GetGlyphNames();
+    std::vector<std::string_view> names(encoded.begin(), encoded.end());
+    const CObjectPtr encoding = GetObject()["Encoding"];
+    const CObjectPtr base = encoding.IsName() ? encoding : encoding["BaseEncoding"];
+    if (program.GetOutlineFormat() != OutlineFormat::TrueType || !base.IsName("MacRomanEncoding"))
+        return names;
+    // The Macintosh has more characters than the encoding that is called after it (ISO 32000-1, 9.6.6.4).
+    for (std::size_t code = 0x80; code < names.size(); ++code)
+        if (names[code].empty()) names[code] = GetMacOsRomanName(static_cast<std::uint8_t>(code));
+    return names;
+}
+
 CCharacterCode CFont::ReadCode(std::string_view text) const {
     const CEncoding* encoding = IsComposite() ? GetEncoding() : nullptr;
     return encoding ? encoding->ReadCode(text) : CCharacterCode{static_cast<std::uint8_t>(text[0]), 1};
@@ -256,13 +278,15 @@ unsigned CFont::GetUse() const {
 }
 
 // Of TrueType programs: without a base encoding some readers take codes as they are, others assume one of
-// several encodings. Flags that contradict the encoding have the same effect.
+// several encodings. Flags that contradict the encoding, or say nothing, have the same effect.
 bool CFont::IsEncodingDisputed() const {
     if (IsComposite() || GetType() != FontType::TrueType) return false;
     const CObjectPtr encoding = GetObject()["Encoding"];
     const CObjectPtr base = encoding.IsName() ? encoding : encoding["BaseEncoding"];
-    const bool isKnown = base.IsName("WinAnsiEncoding") || base.IsName("MacRomanEncoding");
-    return !isKnown || (!encoding.IsName() && IsSymbolic());
+    if (!base.IsName("WinAnsiEncoding") && !base.IsName("MacRomanEncoding")) return true;
+    if (IsSymbolic()) return !encoding.IsName();
+    if (HasFlag(kNonsymbolic)) return false;
+    return !encoding.IsName("WinAnsiEncoding") || HasSymbolTable(GetProgram());
 }
 
 bool CFont::MarkUsedGlyphs() {
@@ -284,7 +308,9 @@ bool CFont::MarkGlyphsOfCodes(CFontProgram& program) {
         if (glyph < usedGlyphs.size()) usedGlyphs[glyph] = true;
     };
     const bool isTrueType = program.GetOutlineFormat() == OutlineFormat::TrueType;
+    const bool hasSymbolTable = HasSymbolTable(&program);
     const bool isDoubtful = GetObject()["Encoding"].IsName() && IsSymbolic();
+    const std::bitset<256> disputedNames = FindDisputedNames();
     bool isCertain = true;
     std::set<char32_t> substitutes;
     for (std::size_t code = 0; code < glyphs.size(); ++code) {
@@ -295,7 +321,11 @@ bool CFont::MarkGlyphsOfCodes(CFontProgram& program) {
         // Readers take codes as they are where names lead nowhere, and some of them do so in other cases too:
         // in symbolic fonts with a named encoding, or for the no-break space.
         if (encoded[code] != 0 && (!isFound || isTrueType || isDoubtful)) use(encoded[code]);
-        if (isFound) continue;
+        // One of them looks for characters in a table of symbols, too.
+        if (const char32_t character = GetGlyphCharacter(names[code]);
+            hasSymbolTable && character < encoded.size() && encoded[character] != 0)
+            use(encoded[character]);
+        if (isFound && (isTrueType || !disputedNames[code])) continue;
         if (!isTrueType)
             AddSubstitutes(names[code], static_cast<std::uint8_t>(code), substitutes);
         else if (!names[code].empty() && names[code] != ".notdef")
@@ -308,9 +338,26 @@ bool CFont::MarkGlyphsOfCodes(CFontProgram& program) {
     return isCertain;
 }
 
+// Of programs that know their glyphs by name: codes whose names come from the program for some readers, and
+// from an encoding that they presume for others.
+std::bitset<256> CFont::FindDisputedNames() const {
+    std::bitset<256> codes;
+    const CObjectPtr encoding = GetObject()["Encoding"];
+    const CObjectPtr base = encoding.IsName() ? encoding : encoding["BaseEncoding"];
+    const bool isWrapped = dynamic_cast<const CSfntProgram*>(GetProgram());
+    if (GetObject()["Subtype"].IsName("TrueType")) {
+        if (!base.IsName() || !HasFlag(kNonsymbolic)) codes.set();
+    } else if (!base.IsName() && (isWrapped || HasFlag(kNonsymbolic))) {
+        codes.set();
+        ForEachDifference(encoding["Differences"],
+                          [&codes](std::size_t code, std::string_view) { codes.reset(code); });
+    }
+    return codes;
+}
+
 // Whatever readers make of the codes.
 void CFont::MarkDisputedGlyphs(CFontProgram& program) {
-    const auto names = GetGlyphNames();
+    const auto names = GetNamesIn(program);
     const auto windowsNames = CSimpleEncoding::GetShared(GlyphEncoding::WinAnsi).GetGlyphNames();
     const std::vector<bool>& usedCodes = GetUsedCodes();
     std::vector<bool>& usedGlyphs = program.GetUsedGlyphs();

@@ -8,6 +8,7 @@
 #include "pdf/fonts/fontdescriptor.h"
 #include "pdf/fonts/tounicode.h"
 
+#include <bitset>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -154,12 +155,15 @@ protected:
     [[nodiscard]] bool HasFlag(FontFlag flag) const { return (GetFlags() & flag) != 0; }
     [[nodiscard]] unsigned GetFlags() const { return GetDescriptor() ? GetDescriptor()->GetFlags() : 0; }
     [[nodiscard]] CSharedParts& GetSharedParts() const { return m_shared; }
+    // By which readers look for the glyphs of codes in such a program.
+    [[nodiscard]] std::vector<std::string_view> GetNamesIn(const CFontProgram& program) const;
 
 private:
     [[nodiscard]] bool FindSymbolic() const;
     [[nodiscard]] bool IsEncodingDisputed() const;
     [[nodiscard]] bool MarkGlyphsOfCodes(CFontProgram& program);
     void MarkDisputedGlyphs(CFontProgram& program);
+    [[nodiscard]] std::bitset<256> FindDisputedNames() const;
     [[nodiscard]] std::unique_ptr<const CToUnicode> ReadToUnicode(const CEncoding& encoding) const;
 
     CSharedParts& m_shared;

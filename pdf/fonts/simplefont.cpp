@@ -86,7 +86,7 @@ double CSimpleFont::FindSpaceWidth() const {
 }
 
 std::vector<std::uint16_t> CSimpleFont::MakeGlyphMap(const CFontProgram& program, std::uint32_t codes) const {
-    return program.GetCodeGlyphMap(codes, IsSymbolic(), GetGlyphNames());
+    return program.GetCodeGlyphMap(codes, IsSymbolic(), GetNamesIn(program));
 }
 
 } // namespace PDF

@@ -1,3 +1,4 @@
+#include "base/trace.h"
 #include "base/unicode.h"
 #include "fonts/programs/type1program.h"
 #include "pdf/fonts/fontcache.h"
@@ -35,9 +36,7 @@ protected:
         const CObjectPtr font = MakeIndirect(text);
         const CObjectPtr holder = descendant.empty() ? font : MakeIndirect(descendant);
         const CObjectPtr descriptor = MakeIndirect("<</Flags 32>>");
-        descriptor.AddEntry(
-            "FontFile2",
-            MakeStreamObject(file, {reinterpret_cast<const char*>(program.data()), program.size()}));
+        descriptor.AddEntry("FontFile2", MakeFontFile(program));
         holder.AddEntry("FontDescriptor", descriptor);
         if (descendant.empty()) return font;
         font.AddEntry("DescendantFonts", Make<CArrayObject>());
@@ -45,8 +44,36 @@ protected:
         return font;
     }
 
+    CObjectPtr MakeFontFile(std::span<const std::uint8_t> program) {
+        return MakeStreamObject(file, {reinterpret_cast<const char*>(program.data()), program.size()});
+    }
+
     CFile file;
     CFontCache fonts;
+};
+
+// Collects the trace while it lives.
+class CListener {
+public:
+    CListener() { BSE::CTracer::Get().SetOutput(std::make_unique<COutput>(messages)); }
+    ~CListener() { BSE::CTracer::Get().SetOutput(nullptr); }
+
+    std::vector<std::string> messages;
+
+private:
+    class COutput final : public BSE::CTraceOutput {
+    public:
+        explicit COutput(std::vector<std::string>& messages) : m_messages(messages) {}
+        bool IsOpen() const override { return true; }
+        bool Write(std::uint32_t, std::uint32_t, BSE::TraceSeverity, std::string_view,
+                   std::string_view component, std::string_view message) override {
+            m_messages.push_back(std::string(component) + ": " + std::string(message));
+            return true;
+        }
+
+    private:
+        std::vector<std::string>& m_messages;
+    };
 };
 
 } // namespace
@@ -283,6 +310,69 @@ TEST_F(Fonts, MarkTheGlyphsOfUsedCodes) {
     cut["DescendantFonts"][0].AddEntry("CIDToGIDMap", MakeStreamObject(file, {"\0\0", 2}));
     fonts.Get(cut)->MarkUsedText({"\0\2", 2});
     EXPECT_EQ(fonts.Get(cut)->GetGlyphMap()[2], 2);
+}
+
+// Readers differ in where they look for the glyphs of a code.
+TEST_F(Fonts, MarkWhatAnyReaderShows) {
+    const std::string mac = "/Encoding/MacRomanEncoding";
+    const std::string windows = "/Encoding/WinAnsiEncoding";
+    const auto make = [] { return CTestFont().AddSquare(100).AddSquare(200).AddSquare(300); };
+    const unsigned both = kUsedBySimple | kUsedBySymbolic;
+    const struct {
+        CTestFont program;
+        std::string encoding;
+        int flags;
+        std::string code;
+        std::vector<bool> glyphs;
+        unsigned use;
+    } cases[] = {
+        // A bullet that the encoding doesn't know, in a table of symbols.
+        {make().Map(3, 0, {{0xF0B7, 1}}), mac, 4, "\xB7", {false, true, false}, both},
+        {make().Map(3, 0, {{0xF1B7, 1}}), mac, 32, "\xB7", {false, true, false}, kUsedBySimple},
+        // The letter has the code 0x81 on the Macintosh, and the character 0xC5.
+        {make().Map(3, 0, {{0xF081, 1}, {0xF0C5, 2}}), mac, 32, "\x81", {false, true, true}, kUsedBySimple},
+        // Characters that the Macintosh has and the encoding hasn't, and the reverse.
+        {make().Map(3, 1, {{0x2264, 1}}), mac, 32, "\xB2", {false, true, false}, kUsedBySimple},
+        {make().Map(1, 0, {{0xDB, 1}}), windows, 32, "\xA4", {false, true, false}, kUsedBySimple},
+        // Flags against the encoding.
+        {make().Map(3, 1, {{0xC4, 1}, {0x192, 2}}), mac, 4, "\xC4", {false, true, true}, both},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.encoding + std::to_string(test.flags) + test.code);
+        const CObjectPtr object = MakeEmbeddedFont("<</Subtype/TrueType" + test.encoding + ">>");
+        object["FontDescriptor"].AddEntry("Flags", Make<CIntegerObject>(test.flags));
+        object["FontDescriptor"].AddEntry("FontFile2", MakeFontFile(test.program.Write()));
+        CFont* font = fonts.Get(object);
+        font->MarkUsedText(test.code);
+        EXPECT_TRUE(font->MarkUsedGlyphs());
+        EXPECT_EQ(font->GetProgram()->GetUsedGlyphs(), test.glyphs);
+        EXPECT_EQ(font->GetUse(), test.use);
+    }
+
+    // Without an encoding some ask the program, others presume one.
+    PFB::CPFB letters;
+    letters.fontName = "Letters";
+    const PFB::TProgram blank{139, 139, 13, 14};
+    letters.glyphs = {{".notdef", blank}, {"A", blank}, {"B", blank}, {"C", blank}};
+    letters.encoding['A'] = "C";
+    const CObjectPtr object = MakeEmbeddedFont("<</Subtype/Type1>>");
+    object["FontDescriptor"].AddEntry("FontFile2",
+                                      MakeFontFile(CFontProgramType1(std::move(letters)).Write()->data));
+    fonts.Get(object)->MarkUsedText("A");
+    EXPECT_TRUE(fonts.Get(object)->MarkUsedGlyphs());
+    EXPECT_EQ(fonts.Get(object)->GetProgram()->GetUsedGlyphs(),
+              (std::vector<bool>{false, true, false, true}));
+}
+
+TEST_F(Fonts, TraceWhatTheyDoNotKnow) {
+    const CFont* font = fonts.Get(
+        MakeEmbeddedFont("<</Subtype/Type0/Encoding/Identity-H>>",
+                         "<</Subtype/CIDFontType2/BaseFont/#83#81/CIDSystemInfo<</Ordering(Own)>>>>"));
+    const CListener listener;
+    EXPECT_FALSE(font->GetNameW().empty());
+    EXPECT_EQ(font->GetUnicode(7), 0);
+    EXPECT_EQ(listener.messages, (std::vector<std::string>{"PDF Font: Unknown ordering Own.",
+                                                           "Font Encoding: Unicode for CID 7 not found."}));
 }
 
 TEST_F(Fonts, OfOneProgramHoldEqualGlyphMapsOnce) {
