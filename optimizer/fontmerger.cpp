@@ -42,6 +42,14 @@ bool IsUsed(CFont& font, std::size_t code) {
     return code < used.size() && (used[code] || font.AreAllCodesUsed());
 }
 
+// Two descriptors become one, which keeps what only the other one says. The program has its place already,
+// and widths of codes that no font lists would change.
+void TakeEntries(const CObjectPtr& descriptor, const CObjectPtr& other) {
+    for (const auto& [key, value] : Entries(other))
+        if (!descriptor[key] && !key.starts_with("FontFile") && key != "MissingWidth")
+            descriptor.AddEntry(key, value);
+}
+
 // Of a CID font: nothing, a name or a table. Others mean nothing that could be compared.
 bool HasGlyphTable(const CObjectPtr& font) {
     const CObjectPtr table = font["CIDToGIDMap"];
@@ -102,6 +110,7 @@ bool CFontMerger::Take(CTarget& target, CFont& other) {
                font.GetName(), font.GetObject().GetObjNumber(), other.GetName(),
                other.GetObject().GetObjNumber());
     TakeCodes(target, other);
+    TakeEntries(font.GetDescriptor()->GetObject(), other.GetDescriptor()->GetObject());
     target.hasNewText |= !hasSameMap;
     m_redundantObjects.UnionGroups(other.GetObject(), font.GetObject());
     font.marks |= kMerged;

@@ -23,7 +23,8 @@ bool IsUnderstood(const CFont& font, const CFontProgram& program) {
     case OutlineFormat::Type1:
         return key == "FontFile" && !font.IsComposite();
     case OutlineFormat::TrueType:
-        return key == "FontFile2";
+        return key == "FontFile2" ||
+               (key == "FontFile3" && font.GetFontFile()->GetObject()["Subtype"].IsName("OpenType"));
     default:
         return font.IsComposite() ? key == "FontFile3" : !program.IsCIDKeyed();
     }
@@ -59,6 +60,43 @@ void Unwrap(CFontFile& file) {
 }
 
 constexpr std::uint32_t kChanged = kSubset | kMergedProgram;
+
+// The entry of a descriptor for what a stream holds now (ISO 32000-1, table 126).
+std::string_view GetFontFileKey(CFontFile& file) {
+    const OutlineFormat format = file.GetProgram()->GetOutlineFormat();
+    if (format == OutlineFormat::CFF || (file.marks & kConverted) != 0) return "FontFile3";
+    if (format == OutlineFormat::Type1) return "FontFile";
+    return file.GetObject()["Subtype"].IsName("OpenType") ? "FontFile3" : "FontFile2";
+}
+
+// Whether a font shows the same when it is called by the name of another kind. Some readers ask the program
+// in one kind and the encoding in the other.
+bool HasPlainEncoding(const CFont& font) {
+    const CObjectPtr encoding = font.GetObject()["Encoding"];
+    const CObjectPtr base = encoding.IsName() ? encoding : encoding["BaseEncoding"];
+    return (font.GetDescriptor()->GetFlags() & kNonsymbolic) != 0 &&
+           (base.IsName("WinAnsiEncoding") || base.IsName("MacRomanEncoding"));
+}
+
+// Many descriptors have a program under the entry for another kind.
+void PlaceProgram(CFont& font) {
+    CFontFile& file = *font.GetFontFile();
+    const CObjectPtr& descriptor = font.GetDescriptor()->GetObject();
+    const std::string_view key = GetFontFileKey(file);
+    if (font.GetDescriptor()->GetFontFileKey() != key)
+        for (const std::string_view other : {"FontFile", "FontFile2", "FontFile3"})
+            descriptor.DeleteEntry(other);
+    if (descriptor[key] != file.GetObject()) descriptor.AddEntry(key, file.GetObject());
+    if (key != "FontFile3" || font.IsComposite() ||
+        file.GetProgram()->GetOutlineFormat() == OutlineFormat::TrueType)
+        return;
+    if (!file.GetObject()["Subtype"])
+        file.GetObject().AddEntry("Subtype",
+                                  Make<CNameObject>(IsOpenType(*file.GetProgram()) ? "OpenType" : "Type1C"));
+    const CObjectPtr subtype = font.GetObject()["Subtype"];
+    if (!subtype.IsName("MMType1") && (!subtype.IsName("TrueType") || HasPlainEncoding(font)))
+        font.SetEntry("Subtype", Make<CNameObject>("Type1"));
+}
 
 // What a new program costs elsewhere: the tag in its fonts' names, for one.
 constexpr std::int64_t kLeastGain = 40;
@@ -233,22 +271,14 @@ void CFontPass::FinishFonts() {
 // Puts into the dictionaries what has become of the program.
 void CFontPass::DescribeProgram(CFont& font) {
     const CFontFile& file = *font.GetFontFile();
+    // Without options for programs none has been looked at.
+    if ((file.marks & kAllUses) == 0 || (file.marks & kUntouchable) != 0) return;
+    PlaceProgram(font);
+    if ((file.marks & (kChanged | kConverted)) == 0) return;
     const CObjectPtr& descriptor = font.GetDescriptor()->GetObject();
-    std::string_view key = font.GetDescriptor()->GetFontFileKey();
-    if ((file.marks & kUntouchable) != 0) return;
-    if ((file.marks & (kChanged | kConverted)) == 0) {
-        if (descriptor[key] != file.GetObject()) descriptor.AddEntry(key, file.GetObject());
-        return;
-    }
-    if (file.GetObject()["Subtype"]) { // only FontFile3 knows such programs
-        for (const std::string_view other : {"FontFile", "FontFile2"}) descriptor.DeleteEntry(other);
-        key = "FontFile3";
-        // The numbers of its glyphs are no longer their CIDs.
-        if (CFont* descendant = font.GetDescendant()) descendant->SetEntry("CIDToGIDMap", {});
-        if (!font.IsComposite() && !font.GetObject()["Subtype"].IsName("MMType1"))
-            font.SetEntry("Subtype", Make<CNameObject>("Type1"));
-    }
-    descriptor.AddEntry(key, file.GetObject());
+    // The numbers of its glyphs are no longer their CIDs.
+    if (CFont* descendant = font.GetDescendant(); descendant && file.GetObject()["Subtype"])
+        descendant->SetEntry("CIDToGIDMap", {});
     for (const std::string_view list : {"CharSet", "CIDSet"}) descriptor.DeleteEntry(list);
     if ((file.marks & kChanged) == 0) return;
     if (ListStandardWidths(font)) {

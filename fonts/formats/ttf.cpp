@@ -150,6 +150,7 @@ void CTTF::ExtendLocations(TBytes file, std::span<const CTableRecord> records) {
 }
 
 bool CTTF::Repair() {
+    if (version == kOpenTypeVersion && GetTable("head").empty()) return true;
     if (GetTable("head").size() < 54 || GetTable("hhea").size() < 36 || GetTable("maxp").size() < 6) {
         Complain("A header table is missing.");
         return false;

@@ -35,9 +35,9 @@ class CTTF {
 public:
     std::uint32_t version = kTrueTypeVersion;
 
-    // Replaces everything. False when the font lacks a table without which no reader shows it. Small damages
-    // that readers forgive are repaired; tables that no reader of PDF files needs are left out. Of a
-    // collection the member at `offset` is read.
+    // Replaces everything. False when the font lacks a table without which no reader shows it; one with
+    // outlines in "CFF " may come without any other. Small damages that readers forgive are repaired; tables
+    // that no reader of PDF files needs are left out. Of a collection the member at `offset` is read.
     bool Read(TBytes file, std::size_t offset = 0);
     [[nodiscard]] std::vector<std::uint8_t> Write() const;
 

@@ -6,7 +6,7 @@
 #include "fonts/formats/type1generator.h"
 #include "fonts/programs/cffprogram.h"
 #include "fonts/programs/documentcharacters.h"
-#include "fonts/programs/sfntprogram.h"
+#include "fonts/programs/opentypeprogram.h"
 #include "fonts/programs/truetypebuilder.h"
 #include "fonts/programs/type1program.h"
 
@@ -17,10 +17,6 @@
 namespace PDF {
 namespace {
 
-std::int16_t Round(double value) {
-    return static_cast<std::int16_t>(std::clamp(std::floor(value + 0.5), -32768.0, 32767.0));
-}
-
 // The outlines of a CFF program in the tables of an OpenType font.
 bool BuildOpenTypeOutlines(const CFontProgram& program, TTF::CTTF& font) {
     const std::unique_ptr<CFontProgram> converted = program.ConvertToCFF();
@@ -28,33 +24,7 @@ bool BuildOpenTypeOutlines(const CFontProgram& program, TTF::CTTF& font) {
     if (!outlines || program.GetOutlineFormat() == OutlineFormat::TrueType) return false;
     font.version = TTF::kOpenTypeVersion;
     font.SetTable("CFF ", outlines->data);
-
-    const CFontMetrics metrics = program.GetMetrics();
-    TTF::CHead head;
-    head.unitsPerEm = 1000;
-    head.flags = 3;
-    head.lowestRecPPEM = 9;
-    head.fontDirectionHint = 2;
-    head.xMin = Round(metrics.box.x1);
-    head.yMin = Round(metrics.box.y1);
-    head.xMax = Round(metrics.box.x2);
-    head.yMax = Round(metrics.box.y2);
-    font.SetTable("head", head.Write());
-    TTF::CMaxp maxp;
-    maxp.version = 0x5000;
-    maxp.numGlyphs = program.GetGlyphCount();
-    font.SetTable("maxp", maxp.Write());
-
-    std::vector<TTF::CGlyphMetrics> advances;
-    TTF::CHhea hhea;
-    hhea.caretSlopeRise = 1;
-    for (const double width : program.GetWidths()) {
-        advances.push_back({static_cast<std::uint16_t>(std::clamp(width + 0.5, 0.0, 65535.0)), 0});
-        hhea.advanceWidthMax = std::max(hhea.advanceWidthMax, advances.back().advance);
-    }
-    hhea.xMaxExtent = head.xMax;
-    font.SetTable("hhea", hhea.Write());
-    font.SetHorizontalMetrics(advances);
+    AddHeaders(program, font);
     return true;
 }
 
@@ -83,7 +53,7 @@ void AddSystemTables(TTF::CTTF& ttf, const CFontProgram& program, const IDocumen
     const CFontMetrics metrics = program.GetMetrics();
     const std::int16_t unitsPerEm =
         static_cast<std::int16_t>(TTF::CHead::Read(ttf.GetTable("head")).unitsPerEm);
-    const auto scale = [unitsPerEm](double value) { return Round(value * unitsPerEm / 1000); };
+    const auto scale = [unitsPerEm](double value) { return RoundToUnits(value * unitsPerEm / 1000); };
 
     TTF::CHead head = TTF::CHead::Read(ttf.GetTable("head"));
     head.macStyle = static_cast<std::uint16_t>((metrics.weight >= 700 ? TTF::CHead::kBold : 0) |

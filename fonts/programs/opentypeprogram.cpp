@@ -15,14 +15,46 @@ MergeResult Refuse(std::string_view reason) {
 
 } // namespace
 
+void AddHeaders(const CFontProgram& program, TTF::CTTF& font) {
+    const CFontMetrics metrics = program.GetMetrics();
+    TTF::CHead head;
+    head.unitsPerEm = 1000;
+    head.flags = 3;
+    head.lowestRecPPEM = 9;
+    head.fontDirectionHint = 2;
+    head.xMin = RoundToUnits(metrics.box.x1);
+    head.yMin = RoundToUnits(metrics.box.y1);
+    head.xMax = RoundToUnits(metrics.box.x2);
+    head.yMax = RoundToUnits(metrics.box.y2);
+    font.SetTable("head", head.Write());
+    TTF::CMaxp maxp;
+    maxp.version = 0x5000;
+    maxp.numGlyphs = program.GetGlyphCount();
+    font.SetTable("maxp", maxp.Write());
+
+    std::vector<TTF::CGlyphMetrics> advances;
+    TTF::CHhea hhea;
+    hhea.caretSlopeRise = 1;
+    for (const double width : program.GetWidths()) {
+        advances.push_back({static_cast<std::uint16_t>(std::clamp(width + 0.5, 0.0, 65535.0)), 0});
+        hhea.advanceWidthMax = std::max(hhea.advanceWidthMax, advances.back().advance);
+    }
+    hhea.xMaxExtent = head.xMax;
+    font.SetTable("hhea", hhea.Write());
+    font.SetHorizontalMetrics(advances);
+}
+
 std::unique_ptr<CFontProgramOpenType>
 CFontProgramOpenType::Read(std::span<const std::uint8_t> data, std::size_t offset, const PS::TSteps& steps) {
     TTF::CTTF font;
     if (!font.Read(data, offset)) return nullptr;
     auto outlines = CFontProgramCFF::Read(font.GetTable("CFF "), steps);
-    if (!outlines || outlines->GetGlyphCount() != font.GetGlyphCount()) return nullptr;
+    if (!outlines) return nullptr;
+    const bool hasHeaders = !font.GetTable("head").empty();
+    if (!hasHeaders) AddHeaders(*outlines, font);
+    if (outlines->GetGlyphCount() != font.GetGlyphCount()) return nullptr;
     return std::unique_ptr<CFontProgramOpenType>(
-        new CFontProgramOpenType(std::move(font), std::move(outlines)));
+        new CFontProgramOpenType(std::move(font), std::move(outlines), hasHeaders));
 }
 
 CFontMetrics CFontProgramOpenType::GetMetrics() const {
@@ -77,7 +109,8 @@ MergeResult CFontProgramOpenType::Merge(const CFontProgram& program, unsigned us
         return Refuse("VORG table");
     if ((IsCIDKeyed() || other->IsCIDKeyed()) && (use & (kUsedBySimple | kUsedBySymbolic)))
         return Refuse("CFF font with CID extensions");
-    if (!HasSameFrame(*other)) return Refuse("different tables");
+    // Some readers find other glyphs in a program without headers.
+    if (m_hasHeaders != other->m_hasHeaders || !HasSameFrame(*other)) return Refuse("different tables");
     std::vector<CGlyphSource> sources;
     const MergeResult result = m_outlines->MergeGlyphs(*other->m_outlines, use, sources);
     if (result != MergeResult::Merged) return result;
@@ -99,6 +132,12 @@ std::optional<CEmbeddedProgram> CFontProgramOpenType::Write() const {
     auto outlines = m_outlines->Write();
     if (!outlines) return std::nullopt;
     TTF::CTTF font = m_font;
+    if (!m_hasHeaders) {
+        font = TTF::CTTF();
+        font.version = TTF::kOpenTypeVersion;
+        if (const TTF::TBytes cmap = m_font.GetTable("cmap"); !cmap.empty())
+            font.SetTable("cmap", TTF::TTable(cmap.begin(), cmap.end()));
+    }
     font.SetTable("CFF ", std::move(outlines->data));
     return CEmbeddedProgram{font.Write(), "OpenType", {}};
 }

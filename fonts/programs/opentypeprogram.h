@@ -5,8 +5,12 @@
 
 namespace PDF {
 
+// Gives an OpenType font the tables that repeat what its outlines say, with 1000 units to the em.
+void AddHeaders(const CFontProgram& program, TTF::CTTF& font);
+
 // An OpenType font whose outlines are a whole font in the Compact Font Format. Both sides number the same
-// glyphs, so they change together or not at all.
+// glyphs, so they change together or not at all. PDF files may leave out all but the outlines and the table
+// of characters (ISO 32000-1, table 126); such a program is written without the rest again.
 class CFontProgramOpenType final : public CSfntProgram {
 public:
     // Null when either side isn't understood.
@@ -44,6 +48,10 @@ public:
 
     [[nodiscard]] bool AddComponentGlyphs() override;
     [[nodiscard]] bool Subset(unsigned use) override;
+    // Which tables of characters readers ask in a program without headers differs too much to drop any.
+    void Optimize(unsigned use) override {
+        if (m_hasHeaders) CSfntProgram::Optimize(use);
+    }
     [[nodiscard]] bool MakeCIDKeyed() override { return m_outlines->MakeCIDKeyed(); }
     // The outlines alone.
     [[nodiscard]] std::unique_ptr<CFontProgram> ConvertToCFF() const override;
@@ -53,10 +61,11 @@ public:
     [[nodiscard]] std::optional<CEmbeddedProgram> Write() const override;
 
 private:
-    CFontProgramOpenType(TTF::CTTF font, std::unique_ptr<CFontProgramCFF> outlines)
-        : CSfntProgram(std::move(font)), m_outlines(std::move(outlines)) {}
+    CFontProgramOpenType(TTF::CTTF font, std::unique_ptr<CFontProgramCFF> outlines, bool hasHeaders)
+        : CSfntProgram(std::move(font)), m_outlines(std::move(outlines)), m_hasHeaders(hasHeaders) {}
 
     std::unique_ptr<CFontProgramCFF> m_outlines;
+    bool m_hasHeaders;
 };
 
 } // namespace PDF

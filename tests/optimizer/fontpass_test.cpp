@@ -33,6 +33,14 @@ std::string MakeProgram(char code = 'A', const std::string& glyph = "A", int wid
     return std::string(program->data.begin(), program->data.end());
 }
 
+std::vector<std::uint8_t> MakeNamedCompactProgram() {
+    const std::string type1 = MakeProgram();
+    return CFontProgram::Create({reinterpret_cast<const std::uint8_t*>(type1.data()), type1.size()})
+        ->ConvertToCFF()
+        ->Write()
+        ->data;
+}
+
 // The same in the Compact Font Format, as a stream; its glyphs have CIDs, which are their numbers unless
 // one of them is left out.
 std::string MakeCompactProgram(bool isOpenType = false, std::size_t without = 0) {
@@ -66,6 +74,7 @@ struct CParts {
     std::string encoding = "/Encoding/WinAnsiEncoding";
     std::string program = MakeProgram();
     std::string otherProgram = program;
+    std::string programEntries = "";
     std::string toUnicode = "";    // object 11
     std::string metadata = "null"; // object 12
 };
@@ -93,8 +102,8 @@ std::string MakeDocument(const CParts& parts = {}) {
         font("8"),
         descriptor + "9 0 R>>",
         descriptor + "10 0 R>>",
-        SpellStream("", parts.program),
-        SpellStream("", parts.otherProgram),
+        SpellStream(parts.programEntries, parts.program),
+        SpellStream(parts.programEntries, parts.otherProgram),
         SpellStream("", parts.toUnicode),
         parts.metadata,
     });
@@ -218,6 +227,54 @@ TEST(FontPass, SubsetsOpenTypeProgramsWithVerticalOrigins) {
     EXPECT_EQ(CFontFile(program).GetProgram()->GetGlyphCodes(), (std::vector<std::uint16_t>{0, 1, 3}));
 }
 
+// Outlines of either kind, those in "CFF " with no more than a table of characters.
+TEST(FontPass, SubsetsAnyOpenTypeProgram) {
+    const auto save = [](const TTF::CTTF& font, const std::string& subtype) {
+        const std::vector<std::uint8_t> data = font.Write();
+        const std::string file = MakeDocument(
+            {.program = std::string(data.begin(), data.end()), .programEntries = "/Subtype/OpenType"});
+        CSaver saver(Replace(Replace(file, "/FontFile ", "/FontFile3 "), "/Subtype/Type1", subtype));
+        const std::string description = saver.Save({&COptions::subsetFonts})[0];
+        const CObjectPtr descriptor = saver.GetFont("F")["FontDescriptor"];
+        const CObjectPtr stream = descriptor[CFontDescriptor(descriptor, nullptr).GetFontFileKey()];
+        EXPECT_EQ(stream["Subtype"].IsName("OpenType"), font.version == TTF::kOpenTypeVersion);
+        std::vector<unsigned char> written;
+        EXPECT_TRUE(stream.GetDecodedStream()->ReadToEnd(written));
+        TTF::CTTF subset;
+        EXPECT_TRUE(subset.Read(written));
+        return std::pair(description, subset.GetTags().size());
+    };
+    TTF::CCMap cmap;
+    cmap.subtables.push_back({3, 1, 4, 0, {{'A', 1}, {'B', 2}, {'C', 3}, {'x', 4}}, {}});
+    TTF::CTTF compact;
+    compact.version = TTF::kOpenTypeVersion;
+    compact.SetTable("CFF ", MakeNamedCompactProgram());
+    compact.SetTable("cmap", cmap.Write());
+    EXPECT_EQ(save(compact, "/Subtype/Type1"),
+              std::pair(std::string("+Own FontFile3 .notdef A B"), std::size_t{2}));
+
+    CTestFont letters;
+    for (const std::int16_t size : {100, 200, 300, 400, 500}) letters.AddSquare(size);
+    letters.Map(3, 1, cmap.subtables[0].mappings);
+    const std::string description = save(letters.Make(), "/Subtype/TrueType").first;
+    EXPECT_EQ(description, "+Own FontFile2 .notdef A B");
+}
+
+// All of its glyphs are shown, so that it stays as it is.
+TEST(FontPass, CompactProgramsStandWhereReadersExpectThem) {
+    const std::vector<std::uint8_t> data = MakeNamedCompactProgram();
+    const std::string file = MakeDocument(
+        {.content = "BT /F 9 Tf (ABCx) Tj ET", .program = std::string(data.begin(), data.end())});
+    const std::pair<std::string, std::string> cases[] = {
+        {"/Flags 32", "Type1"}, {"/Flags 4", "TrueType"}}; // which decides what some readers show
+    for (const auto& [flags, subtype] : cases) {
+        CSaver saver(Replace(Replace(file, "/Flags 32", flags), "/Subtype/Type1", "/Subtype/TrueType"));
+        EXPECT_EQ(saver.Save({&COptions::subsetFonts})[0], "Own FontFile3 .notdef A B C x");
+        EXPECT_EQ(saver.GetFont("F")["Subtype"].GetName(), subtype);
+        EXPECT_EQ(saver.GetFont("F")["FontDescriptor"]["FontFile3"]["Subtype"].GetName(), "Type1C");
+    }
+}
+
 // Some readers take CIDs for the numbers of glyphs there. One font shows CID 1, the other CID 3.
 TEST(FontPass, SubsetsOpenTypeProgramsOnlyWhereReadersFindTheSameGlyphs) {
     const struct {
@@ -291,12 +348,12 @@ TEST(FontPass, MakesOneProgramOfTwoSubsets) {
     EXPECT_EQ(saver.GetFont("F")["FontDescriptor"]["FontFile"],
               saver.GetFont("G")["FontDescriptor"]["FontFile"]);
 
-    // The programs don't agree on what a code shows.
+    // The programs don't agree on what a code shows. Some readers show a C in either case.
     CSaver collision(MakeDocument({.content = "BT /F 9 Tf (ABC) Tj /G 9 Tf (AC) Tj ET",
                                    .encoding = "",
                                    .otherProgram = MakeProgram('C', "x")}));
     EXPECT_EQ(collision.Save({&COptions::subsetFonts, &COptions::mergeEmbeddedFonts}),
-              (TFonts{"+Own FontFile .notdef A B C", "+Own FontFile .notdef A x"}));
+              (TFonts{"+Own FontFile .notdef A B C", "+Own FontFile .notdef A C x"}));
 
     // One of them has never shown the C.
     CSaver blank(MakeDocument({.content = "BT /F 9 Tf (ABC) Tj /G 9 Tf (AC) Tj ET",
@@ -473,6 +530,9 @@ TEST(FontPass, MakesOneFontOfTwoThatAgree) {
     EXPECT_EQ(saver.GetFont("F"), saver.GetFont("G"));
     EXPECT_EQ(saver.GetFont("F")["Widths"][1].GetInteger(), 90);
     EXPECT_EQ(saver.GetFont("F")["Widths"][2].GetInteger(), 95);
+    CSaver described(change("/Flags 32", "/Flags 32/XHeight 7"));
+    described.Save(options);
+    EXPECT_EQ(described.GetFont("F")["FontDescriptor"]["XHeight"].GetInteger(), 7);
     CSaver collision(change("[90 90 90]", "[70 90 90]"));
     collision.Save(options);
     EXPECT_NE(collision.GetFont("F"), collision.GetFont("G"));
