@@ -344,14 +344,13 @@ std::bitset<256> CFont::FindDisputedNames() const {
     std::bitset<256> codes;
     const CObjectPtr encoding = GetObject()["Encoding"];
     const CObjectPtr base = encoding.IsName() ? encoding : encoding["BaseEncoding"];
+    const bool isCalledTrueType = GetObject()["Subtype"].IsName("TrueType");
+    if (isCalledTrueType && !HasFlag(kNonsymbolic)) return codes.set();
     const bool isWrapped = dynamic_cast<const CSfntProgram*>(GetProgram());
-    if (GetObject()["Subtype"].IsName("TrueType")) {
-        if (!base.IsName() || !HasFlag(kNonsymbolic)) codes.set();
-    } else if (!base.IsName() && (isWrapped || HasFlag(kNonsymbolic))) {
-        codes.set();
-        ForEachDifference(encoding["Differences"],
-                          [&codes](std::size_t code, std::string_view) { codes.reset(code); });
-    }
+    if (base.IsName() || !(isCalledTrueType || isWrapped || HasFlag(kNonsymbolic))) return codes;
+    codes.set();
+    ForEachDifference(encoding["Differences"],
+                      [&codes](std::size_t code, std::string_view) { codes.reset(code); });
     return codes;
 }
 
