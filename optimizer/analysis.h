@@ -8,9 +8,10 @@
 // by whatever way and in whatever order it gets there. These are copied, and so is all that they draw:
 // - patterns, glyphs, soft masks and templates;
 // - the appearances of annotations that stay: editors look for fonts in their resources;
-// - forms under a crypt filter, those that draw with the resources of others, and those that are the content
-//   of a page as well;
+// - forms under a crypt filter, and those that have no resources of their own;
 // - whatever the analysis hasn't read to its end, which may draw all that its resources list.
+// Forms are copied alone that are the content of a page as well, or name a thing that only others list. What
+// they draw has been read like everything else; it may become smaller, but their images can't be cut.
 #pragma once
 
 #include "pdf/core/object.h"
@@ -41,6 +42,8 @@ struct CImageRecord {
     // Drawn by content that is copied as well, wherever that may be; or another image needs it, as its mask
     // for instance. The image must stay whole then.
     bool isDrawnByCopies = false;
+    // Drawn by a form that is copied alone: nobody would place the parts.
+    bool isUncut = false;
     // Drawn half transparent, through a soft mask or blended with what is below it. It must stay one image
     // then: of two that lie on each other, the lower one would show through.
     bool isBlended = false;
@@ -56,6 +59,7 @@ struct CImageRecord {
         resolutionX = std::min(resolutionX, other.resolutionX);
         resolutionY = std::min(resolutionY, other.resolutionY);
         isDrawnByCopies |= other.isDrawnByCopies;
+        isUncut |= other.isUncut;
         isBlended |= other.isBlended;
         liesOnImage |= other.liesOnImage;
     }

@@ -78,6 +78,7 @@ CAnalysis CAnalysisPass::Run() {
     KeepForms(m_pageStreams);
     KeepBorrowedResources();
     KeepListedResources();
+    KeepImagesUncut();
     for (auto& [number, image] : m_content.results.images)
         image.isDrawnByCopies |= m_content.parts.contains(number);
     if (m_content.results.isIncomplete) KeepAll();
@@ -90,7 +91,7 @@ void CAnalysisPass::KeepForms(const std::set<std::uint32_t>& numbers) {
         const auto form = m_content.results.forms.find(number);
         if (form == m_content.results.forms.end() || form->second.isCopied) continue;
         form->second.isCopied = true;
-        m_content.unreadResources.Add(m_document.GetFile().GetInputObject(number)["Resources"]);
+        m_content.copiedResources.Add(m_document.GetFile().GetInputObject(number)["Resources"]);
     }
 }
 
@@ -107,6 +108,10 @@ void CAnalysisPass::KeepBorrowedResources() {
             isAnyFound = m_content.results.pages[number].lendsResources = true;
     }
     if (isAnyFound) KeepForms(m_content.lackingForms);
+    // It may draw with the resources of the form that has borrowed it, too.
+    for (const std::uint32_t number : m_content.lackingForms)
+        if (m_hasBorrowedContent)
+            m_content.unreadResources.Add(m_document.GetFile().GetInputObject(number)["Resources"]);
 }
 
 // Nobody has read what is done with them there, nor what those with content of their own borrow in turn.
@@ -118,13 +123,28 @@ bool CAnalysisPass::KeepMissingNames(const CObjectPtr& resources) {
         const CObjectPtr resource = resources[category][name];
         if (!resource) continue;
         isFound = true;
-        needsAll = resource["BBox"] || resource["CharProcs"] || resource["SMask"]["G"];
-        if (category == "Font") KeepFont(resource);
-        m_content.AddPart(resource);
-        m_content.AddParts(resource);
+        needsAll = !m_content.KeepResource(category, resource);
     }
     if (needsAll) m_content.unreadResources.Add(resources);
+    m_hasBorrowedContent |= needsAll;
     return isFound || needsAll;
+}
+
+// What has been borrowed may change the look of all that a form draws, also through other forms.
+void CAnalysisPass::KeepImagesUncut() {
+    std::vector<CObjectPtr> pending = m_content.copiedResources.Get();
+    std::set<const CObject*> seen;
+    while (!pending.empty()) {
+        const CObjectPtr objects = pending.back()["XObject"];
+        pending.pop_back();
+        if (!objects || !seen.insert(objects.Get()).second) continue;
+        for (const auto& [name, listed] : Entries(objects)) {
+            const CObjectPtr object = m_content.redundantObjects.GetRepresentative(listed);
+            const auto image = m_content.results.images.find(object.GetObjNumber());
+            if (image != m_content.results.images.end()) image->second.isUncut = true;
+            pending.push_back(object["Resources"]);
+        }
+    }
 }
 
 // Content that wasn't read to its end may show whatever its resources lead to.
@@ -346,11 +366,7 @@ void CAnalysisPass::KeepFormFonts() {
 }
 
 void CAnalysisPass::KeepFonts(const CObjectPtr& resources) {
-    for (const auto& [name, dictionary] : Entries(resources["Font"])) KeepFont(dictionary);
-}
-
-void CAnalysisPass::KeepFont(const CObjectPtr& dictionary) {
-    if (CFont* font = m_content.FindFont(dictionary)) font->SetAllCodesUsed();
+    for (const auto& [name, dictionary] : Entries(resources["Font"])) m_content.KeepFont(dictionary);
 }
 
 } // namespace PDF

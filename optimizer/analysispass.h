@@ -55,10 +55,10 @@ private:
     void AnalyzeDrawnAppearances();
     void KeepFormFonts();
     void KeepFonts(const CObjectPtr& resources);
-    void KeepFont(const CObjectPtr& dictionary);
     void KeepForms(const std::set<std::uint32_t>& numbers);
     void KeepBorrowedResources();
     bool KeepMissingNames(const CObjectPtr& resources); // false when they list none of them
+    void KeepImagesUncut();
     void KeepListedResources();
     void KeepAll();
 
@@ -83,6 +83,7 @@ private:
     std::set<std::uint32_t> m_unreadLists;
     std::map<std::uint32_t, std::u16string> m_shownTexts; // of fields' appearances, by object number
     std::map<std::uint32_t, CDrawnAppearance> m_drawnAppearances;
+    bool m_hasBorrowedContent = false;
     bool m_hasBorrowingAppearances = false; // readers look for what they name in the resources of the page
 };
 

@@ -75,6 +75,28 @@ void CContentAnalysis::AddParts(const CObjectPtr& image) {
     for (const CObjectPtr& alternate : Elements(image["Alternates"])) AddPart(alternate["Image"]);
 }
 
+// They change the components of a colour in the space of the device, each by itself.
+void CContentAnalysis::FindTransferFunctions(const CObjectPtr& extGState) {
+    for (const std::string_view key : {"TR", "TR2"}) {
+        const CObjectPtr transfer = extGState[key];
+        if (transfer && !transfer.IsName("Identity") && !transfer.IsName("Default"))
+            results.needsItsColors = true;
+    }
+}
+
+void CContentAnalysis::KeepFont(const CObjectPtr& dictionary) {
+    if (CFont* font = FindFont(dictionary)) font->SetAllCodesUsed();
+}
+
+bool CContentAnalysis::KeepResource(std::string_view category, const CObjectPtr& resource) {
+    const CObjectPtr font = category == "Font" ? resource : resource["Font"][0]; // of a graphics state
+    if (font) KeepFont(font);
+    FindTransferFunctions(category == "Pattern" ? resource["ExtGState"] : resource);
+    AddPart(resource);
+    AddParts(resource);
+    return !resource["BBox"] && !font["CharProcs"] && !resource["SMask"]["G"];
+}
+
 void CContentAnalysis::AddPage(int number, const CFindings& findings) {
     results.pages[number] = {.isCopied = findings.isUnread, .lendsResources = findings.lendsResources};
 }
@@ -138,6 +160,23 @@ const CColorSpace* COptContentAnalyzer::FindColorSpace(const CObjectPtr& object)
     return CContentParser::FindColorSpace(m_analysis.redundantObjects.GetRepresentative(object));
 }
 
+// Any name among the operands may stand for any resource, and any string may be shown.
+bool COptContentAnalyzer::KeepUnclear(const COperator& operation, COperands operands, std::string_view) {
+    m_isPathUnclear |= operation.category == TOperatorCategory::PathConstruction;
+    m_isStateUnclear |= operation.type == TOperator::Opcm || operation.type == TOperator::Opgs;
+    const CResources& resources = GetContext().resources;
+    for (const COperand& operand : operands) {
+        if (operand.type == TTokenType::String) ShowString(operand.text);
+        if (operand.type != TTokenType::Name) continue;
+        m_findings.namesResources = true;
+        for (const std::string_view category : {"ExtGState", "Font", "Pattern", "XObject"})
+            if (const CObjectPtr resource = resources.GetResource(category, operand.text))
+                if (!m_analysis.KeepResource(category, resource))
+                    m_analysis.unreadResources.Add(resources.GetObject());
+    }
+    return false;
+}
+
 void COptContentAnalyzer::RestoreGraphicsState() {
     m_clip = m_savedClips.back();
     m_savedClips.pop_back();
@@ -166,13 +205,13 @@ void COptContentAnalyzer::Rectangle(double x, double y, double width, double hei
 }
 
 void COptContentAnalyzer::EndPath() {
-    if (m_isClipPending && m_path) {
+    if (m_isClipPending && m_path && !m_isPathUnclear) {
         m_clip.x1 = std::max(m_clip.x1, m_path->x1);
         m_clip.y1 = std::max(m_clip.y1, m_path->y1);
         m_clip.x2 = std::min(m_clip.x2, m_path->x2);
         m_clip.y2 = std::min(m_clip.y2, m_path->y2);
     }
-    m_isClipPending = false;
+    m_isClipPending = m_isPathUnclear = false;
     m_path.reset();
 }
 
@@ -196,21 +235,12 @@ CObjectPtr COptContentAnalyzer::UseResource(std::string_view category, std::stri
 
 void COptContentAnalyzer::SetExtGState(std::string_view name) {
     const CObjectPtr entries = UseResource("ExtGState", name);
-    FindTransferFunctions(entries);
+    m_analysis.FindTransferFunctions(entries);
     const CObjectPtr group = entries["SMask"]["G"];
     if (!group.IsStream()) return;
     CGraphicsState state = GetState();
     InheritColors(state);
     AnalyzeCopied(name, group, group["Resources"], std::move(state));
-}
-
-// They change the components of a colour in the space of the device, each by itself.
-void COptContentAnalyzer::FindTransferFunctions(const CObjectPtr& extGState) {
-    for (const std::string_view key : {"TR", "TR2"}) {
-        const CObjectPtr transfer = extGState[key];
-        if (transfer && !transfer.IsName("Identity") && !transfer.IsName("Default"))
-            m_analysis.results.needsItsColors = true;
-    }
 }
 
 // They stand in for the device spaces (ISO 32000-1, 8.6.5.6), and so would change converted colours as well.
@@ -266,7 +296,7 @@ void COptContentAnalyzer::MarkPoint(std::string_view tag, COperands properties) 
 // Patterns keep their place when the content that uses them moves, and start with colours of their own.
 // Shadings have no content.
 void COptContentAnalyzer::AnalyzePattern(std::string_view name, const CObjectPtr& pattern) {
-    if (!pattern.IsStream()) return FindTransferFunctions(pattern["ExtGState"]);
+    if (!pattern.IsStream()) return m_analysis.FindTransferFunctions(pattern["ExtGState"]);
     CGraphicsState state = GetState();
     state.ctm = GetContext().state.ctm;
     state.ctm.Concat(CMatrix(pattern["Matrix"]));
@@ -380,7 +410,10 @@ CFindings COptContentAnalyzer::AnalyzeNested(std::string_view name, const CObjec
 }
 
 CCircumstances COptContentAnalyzer::GetCircumstances(const CObjectPtr& resources, const CFont* font) const {
-    return {m_place, resources ? CObjectPtr() : GetContext().resources.GetObject(), font};
+    CCircumstances circumstances{m_place, resources ? CObjectPtr() : GetContext().resources.GetObject(),
+                                 font};
+    circumstances.place.isCopied |= m_isStateUnclear;
+    return circumstances;
 }
 
 // Some readers lend the resources of the page, others those of the content right around: all of them stay.
@@ -418,7 +451,7 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         // Of the image alone: by that of a finer mask, it would be scaled down too far.
         .resolutionX = width * 72.0 / std::hypot(place.a, place.b),
         .resolutionY = height * 72.0 / std::hypot(place.c, place.d),
-        .isDrawnByCopies = m_place.isCopied,
+        .isDrawnByCopies = m_place.isCopied || m_isStateUnclear,
         .isBlended = GetBlending(GetState().GetRare()) != std::array<bool, 3>{},
         .liesOnImage = StackImage(place),
     };

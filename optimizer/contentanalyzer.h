@@ -40,6 +40,8 @@ struct CContentAnalysis {
     std::set<std::uint32_t> parts = {};
     // Those of content that wasn't read to its end.
     CResourcesList unreadResources = {};
+    // Those of forms that are copied alone.
+    CResourcesList copiedResources = {};
     // What some content names and its resources don't list, with the category; the forms that do so; and
     // where readers may find it all the same.
     std::set<std::pair<std::string_view, std::string>> missingNames = {};
@@ -52,8 +54,13 @@ struct CContentAnalysis {
 
     // Of redundant fonts the representative.
     [[nodiscard]] CFont* FindFont(const CObjectPtr& dictionary);
+    void KeepFont(const CObjectPtr& dictionary);
     void AddPart(const CObjectPtr& image);
     void AddParts(const CObjectPtr& image); // all that it refers to
+    void FindTransferFunctions(const CObjectPtr& extGState);
+    // For one that readers may use in a way that nobody has read. False when it has content of its own, which
+    // may draw whatever is listed around it.
+    bool KeepResource(std::string_view category, const CObjectPtr& resource);
     // Both decide what becomes of the content, after each reading. Every stream but a page's counts as a
     // form.
     void AddPage(int number, const CFindings& findings);
@@ -79,6 +86,7 @@ private:
     [[nodiscard]] CFont* FindFont(const CObjectPtr& dictionary) override;
     [[nodiscard]] const CColorSpace* FindColorSpace(const CObjectPtr& object) override;
 
+    bool KeepUnclear(const COperator& operation, COperands operands, std::string_view text) override;
     void SaveGraphicsState() override { m_savedClips.push_back(m_clip); }
     void RestoreGraphicsState() override;
     void MoveTo(double x, double y) override { AddPoint(x, y); }
@@ -119,7 +127,6 @@ private:
     void AddPoint(double x, double y);
     [[nodiscard]] BSE::CRect GetVisibleBox(const BSE::CTransformMatrix& space) const;
     bool StackImage(const BSE::CTransformMatrix& place); // whether it lies on another
-    void FindTransferFunctions(const CObjectPtr& extGState);
     void FindDefaultSpaces(const CResources& resources);
     void AnalyzePattern(std::string_view name, const CObjectPtr& pattern);
     void AnalyzeGlyphs(const CFont& font);
@@ -143,6 +150,9 @@ private:
     BSE::CRect m_clip;
     std::optional<BSE::CRect> m_path;
     bool m_isClipPending = false;
+    // Readers disagree about the path, or about where things are from here on.
+    bool m_isPathUnclear = false;
+    bool m_isStateUnclear = false;
     std::vector<BSE::CRect> m_savedClips;
     // The nested content that is being read.
     struct CNested {

@@ -15,6 +15,7 @@ enum FontMark : std::uint32_t {
     kRenamed = 0x10,
     kSimplified = 0x20, // its encoding
     kReplaced = 0x40,   // by one that all readers have
+    kProgramMergedAway = 0x80,
 };
 
 // In CFontFile::marks, beside the ways in which the program is used (FontUse).

@@ -200,7 +200,7 @@ void CFontPass::ApplyRequests(CFontReplacer& replacer, CFont& font, const std::u
 void CFontPass::ChangePrograms() {
     MarkUse();
     if (m_options.subsetFonts) SubsetPrograms();
-    if (m_options.mergeEmbeddedFonts) m_mergedPrograms = MergeFontPrograms(m_fonts);
+    if (m_options.mergeEmbeddedFonts) MergePrograms();
     WritePrograms();
 }
 
@@ -233,6 +233,14 @@ void CFontPass::SubsetPrograms() {
         file->GetProgram()->Optimize(use);
         file->marks |= kSubset;
     }
+}
+
+void CFontPass::MergePrograms() {
+    std::vector<const CFontFile*> before;
+    for (const CFont* font : m_fonts) before.push_back(font->GetFontFile());
+    m_mergedPrograms = MergeFontPrograms(m_fonts);
+    for (std::size_t i = 0; i < m_fonts.size(); ++i)
+        if (m_fonts[i]->GetFontFile() != before[i]) m_fonts[i]->marks |= kProgramMergedAway;
 }
 
 void CFontPass::WritePrograms() {
@@ -323,19 +331,19 @@ void CFontPass::TraceChanges() const {
         {kUnembedded, "unembedded, "}, {kMerged, "merged, "},        {kMergedAway, "merged (dup), "},
         {kRenamed, "renamed, "},       {kSimplified, "optimized, "}, {kReplaced, "repl with std font, "},
     };
-    constexpr std::pair<std::uint32_t, std::string_view> fileChanges[] = {
-        {kSubset, "subsetted, "},
-        {kMergedProgram, "merged fp, "},
-        {kConverted, "conv to CFF, "},
-    };
     for (const auto& font : m_document.GetFonts().GetFonts()) {
         if (font->IsCIDFont()) continue;
         const CFontFile* file = font->GetFontFile();
         std::string changes;
         for (const auto& [mark, text] : fontChanges)
             if ((font->marks & mark) != 0) changes += text;
-        for (const auto& [mark, text] : fileChanges)
-            if (file && (file->marks & mark) != 0) changes += text;
+        if (file && (file->marks & kSubset) != 0) changes += "subsetted, ";
+        if ((font->marks & kProgramMergedAway) != 0)
+            changes += "merged fp (dup), ";
+        else if (file &&
+                 std::ranges::find(m_mergedPrograms, file, &CMergedProgram::into) != m_mergedPrograms.end())
+            changes += "merged fp, ";
+        if (file && (file->marks & kConverted) != 0) changes += "conv to CFF, ";
         if (!changes.empty())
             BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor", "Font \"%s\" (obj. %d) was: %s",
                        font->GetName(), font->GetObject().GetObjNumber(), changes);

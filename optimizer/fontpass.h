@@ -33,6 +33,7 @@ private:
     void ApplyRequests(CFontReplacer& replacer, CFont& font, const std::u16string& name);
     void MarkUse();
     void SubsetPrograms();
+    void MergePrograms();
     void WritePrograms();
     void WriteFile(CFontFile& file);
     void FinishFonts();

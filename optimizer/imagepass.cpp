@@ -267,7 +267,8 @@ CObjectPtr CImagePass::FindStencil(CImage& softMask, const CImageRecord& use) {
 void CImagePass::Simplify(CWork& work) {
     CImage& image = work.image;
     // A mask covers an image whatever size that has.
-    const bool mayBeCut = !work.mask && !MustStayWhole(image.GetObject(), m_options.strip);
+    const bool mayBeCut =
+        !work.mask && !work.use.isUncut && !MustStayWhole(image.GetObject(), m_options.strip);
     if (m_options.clipImages && mayBeCut) work.area = Crop(image, work.use);
     if (MayReduceColors()) {
         TColorCount colors{};

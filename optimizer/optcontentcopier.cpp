@@ -22,7 +22,8 @@ CConversion GetConversion(std::int32_t option) {
 COptContentCopier::COptContentCopier(CContentPass& pass, CUsedResources& resources,
                                      BSE::CByteStreamPtr content, const BSE::CRect& box)
     : CContentCopier(pass.GetInput(), std::move(content), box, 0, pass.GetOutput(), pass.GetObjectCopier()),
-      m_pass(pass), m_resources(resources), m_conversion(pass.GetOptions().colorConversion) {}
+      m_pass(pass), m_resources(resources),
+      m_conversion(pass.GetOptions().RewritesContent() ? pass.GetOptions().colorConversion : eConvNone) {}
 
 void COptContentCopier::CloseAll() {
     for (std::size_t i = 0; i < CountOpenMarks(); ++i) GetGenerator().EndMarkedContent();
@@ -76,6 +77,14 @@ void COptContentCopier::SetFillColor(const CColorValue& color, std::string_view 
     const CPaint& paint = GetState().fill;
     if (m_conversion != eConvNone && !paint.IsInherited()) CContentCopier::SetFillColorSpace(paint.spaceName);
     CContentCopier::SetFillColor(color, pattern);
+}
+
+bool COptContentCopier::KeepUnclear(const COperator& operation, COperands operands, std::string_view text) {
+    if (operation.category == TOperatorCategory::Color) {
+        WriteSource(true);
+        WriteSource(false);
+    }
+    return CContentCopier::KeepUnclear(operation, operands, text);
 }
 
 void COptContentCopier::SetUnclearColor(bool isStroke, const CColorValue& color) {

@@ -24,6 +24,7 @@ public:
     [[nodiscard]] bool IsExact() const { return m_isExact; }
 
 private:
+    bool KeepUnclear(const COperator& operation, COperands operands, std::string_view text) override;
     void SetStrokeColorSpace(std::string_view name) override;
     void SetFillColorSpace(std::string_view name) override;
     void SetStrokeColor(const CColorValue& color, std::string_view pattern) override;

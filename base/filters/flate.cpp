@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <new>
+#include <string_view>
 #include <zlib.h>
 
 namespace BSE {
@@ -99,7 +100,7 @@ std::uint64_t CFlateDecodeFilter::Read(unsigned char* to, std::uint64_t count) {
             m_atEnd = !FillInput();
             break;
         case Z_DATA_ERROR:
-            m_atEnd = !Recover();
+            m_atEnd = HasWrongChecksum() || !Recover();
             break;
         default:
             Fail(result);
@@ -108,6 +109,14 @@ std::uint64_t CFlateDecodeFilter::Read(unsigned char* to, std::uint64_t count) {
     count -= m_zlib->avail_out;
     m_position += static_cast<std::int64_t>(count);
     return count;
+}
+
+// All of the data are there, and readers show them; hosts hear of it all the same. Only the message tells
+// this from other damage.
+bool CFlateDecodeFilter::HasWrongChecksum() {
+    if (!m_zlib->msg || std::string_view(m_zlib->msg) != "incorrect data check") return false;
+    ReportError(m_context, std::make_unique<CFlateError>(Z_DATA_ERROR));
+    return true;
 }
 
 bool CFlateDecodeFilter::Recover() {

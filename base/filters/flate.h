@@ -35,6 +35,7 @@ public:
 
 private:
     bool FillInput();
+    [[nodiscard]] bool HasWrongChecksum(); // reported
     bool Recover();
     void Fail(int result);
 

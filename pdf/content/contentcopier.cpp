@@ -32,8 +32,8 @@ bool CContentCopier::Finish() {
 }
 
 void CContentCopier::UseResource(TCategory category, std::string_view name) {
-    constexpr std::array<std::string_view, kCategoryCount> keys{"ColorSpace", "ExtGState",  "Font",
-                                                                "Pattern",    "Properties", "Shading"};
+    constexpr std::array<std::string_view, kCategoryCount> keys{
+        "ColorSpace", "ExtGState", "Font", "Pattern", "Properties", "Shading", "XObject"};
     Names& copied = m_copied[category];
     if (copied.find(name) != copied.end()) return;
     copied.emplace(name);
@@ -60,6 +60,18 @@ void CContentCopier::CopyColorSpace(std::string_view name) {
 void CContentCopier::CopyProperties(COperands properties) {
     if (properties.size() == 1 && properties[0].type == TTokenType::Name)
         UseResource(Properties, properties[0].text);
+}
+
+// Any name among the operands may stand for any resource.
+bool CContentCopier::KeepUnclear(const COperator& operation, COperands operands, std::string_view text) {
+    for (const COperand& operand : operands)
+        for (int category = 0; operand.type == TTokenType::Name && category < kCategoryCount; ++category)
+            UseResource(static_cast<TCategory>(category), operand.text);
+    if (operation.category == TOperatorCategory::PathConstruction)
+        m_path.AsIs(text);
+    else
+        m_generator->WriteAsIs(text);
+    return true;
 }
 
 void CContentCopier::SetExtGState(std::string_view name) {

@@ -34,6 +34,7 @@ public:
     [[nodiscard]] bool Finish();
 
 protected:
+    bool KeepUnclear(const COperator& operation, COperands operands, std::string_view text) override;
     void SaveGraphicsState() override { m_generator->SaveGraphicsState(); }
     void RestoreGraphicsState() override { m_generator->RestoreGraphicsState(); }
     void ConcatMatrix(const BSE::CTransformMatrix& matrix) override { m_generator->ConcatMatrix(matrix); }
@@ -103,7 +104,7 @@ protected:
     [[nodiscard]] CObjectCopier& GetObjectCopier() const { return m_objects; }
 
 private:
-    enum TCategory { ColorSpace, ExtGState, Font, Pattern, Properties, Shading, kCategoryCount };
+    enum TCategory { ColorSpace, ExtGState, Font, Pattern, Properties, Shading, XObject, kCategoryCount };
 
     void UseResource(TCategory category, std::string_view name);
     void CopyColorSpace(std::string_view name);

@@ -53,12 +53,14 @@ void CContentGeneratorEx::ResetStates() {
 // What was set before q is written before it, so that it needn't be written again after each Q.
 void CContentGeneratorEx::SaveGraphicsState() {
     UpdateGraphicsState();
+    WriteTextPosition();
     m_savedStates.push_back({m_written, m_current.leading});
     m_line.written.reset(); // whether q and Q keep the place of the text is up to the reader
     CContentGenerator::SaveGraphicsState();
 }
 
 void CContentGeneratorEx::RestoreGraphicsState() {
+    WriteTextPosition();
     CContentGenerator::RestoreGraphicsState();
     m_line.written.reset();
     if (m_savedStates.empty()) return;
@@ -145,6 +147,21 @@ void CContentGeneratorEx::Rectangle(double x, double y, double width, double hei
     CContentGenerator::Rectangle(x, y, width, height);
 }
 
+void CContentGeneratorEx::ConstructAsIs(std::string_view operation) {
+    if (!IsPathOpen()) UpdateGraphicsState();
+    CContentGenerator::ConstructAsIs(operation);
+}
+
+void CContentGeneratorEx::WriteAsIs(std::string_view operation) {
+    UpdateGraphicsState();
+    UpdateLeading();
+    WriteTextPosition();
+    CContentGenerator::WriteAsIs(operation);
+    ResetStates();
+    m_line.written.reset();
+    m_line.hasText = true;
+}
+
 // Four curves that leave the circle by less than 0.03 % of its radius.
 void CContentGeneratorEx::Circle(double x, double y, double r) {
     const double k = 4.0 / 3 * (std::numbers::sqrt2 - 1) * r;
@@ -180,6 +197,7 @@ void CContentGeneratorEx::BeginText() {
 void CContentGeneratorEx::EndText() {
     CContentGenerator::EndText();
     m_line.written.reset();
+    m_line.isLeft = true;
 }
 
 void CContentGeneratorEx::SetFont(std::string_view name, double size) {
@@ -199,6 +217,7 @@ void CContentGeneratorEx::SetFontSize(double size) {
 void CContentGeneratorEx::SetTextMatrix(const BSE::CTransformMatrix& matrix) {
     m_line.matrix = matrix;
     m_line.isMoved = m_line.isMatrixSet = true;
+    m_line.isLeft = false;
     m_line.shown = {};
 }
 
@@ -207,6 +226,7 @@ void CContentGeneratorEx::MoveText(double x, double y) {
     m_line.distance.x += x;
     m_line.distance.y += y;
     m_line.isMoved = true;
+    m_line.isLeft = false;
     m_line.isMatrixSet |= m_line.isResumed;
     m_line.shown = {};
 }
@@ -435,6 +455,14 @@ void CContentGeneratorEx::UpdatePaint(CPaintState CState::*member, bool isStroke
 // Most text says itself where each line goes. The leading only matters to who reads it.
 void CContentGeneratorEx::UpdateLeading() {
     Update(&CState::leading, [&](double leading) { CContentGenerator::SetTextLeading(leading); });
+}
+
+// Most readers take the text back with Q to where it was at q. So each move stays on its side of either.
+void CContentGeneratorEx::WriteTextPosition() {
+    if (!KeepsTextObjects() || m_line.isLeft) return;
+    const bool hadText = m_line.hasText;
+    if (UpdateTextPosition()) CContentGenerator::MoveToNextLine();
+    m_line.hasText = hadText;
 }
 
 bool CContentGeneratorEx::UpdateTextPosition() {

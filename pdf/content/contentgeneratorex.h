@@ -23,8 +23,8 @@ class CContentGeneratorEx : protected CContentGenerator {
 public:
     CContentGeneratorEx(IContentDocument& document, const CObjectPtr& resources, BSE::CByteStreamPtr output);
 
-    // For forms, which start from a state that isn't known here: what the caller doesn't set is never
-    // written, and what it sets always.
+    // For forms, which start from a state that isn't known here: what the caller doesn't set from now on is
+    // never written, and what it sets always.
     void ResetStates();
     using CContentGenerator::KeepTextObjects;
     // Now, instead of before the next operator that needs it.
@@ -118,6 +118,11 @@ public:
     [[nodiscard]] ITextFont* GetFont() const { return m_current.font ? m_current.font->font : nullptr; }
     [[nodiscard]] double GetFontSize() const { return m_current.font ? m_current.font->size : 0; }
 
+    // For operators that each reader takes in its own way: see those of the base. What the first one leaves
+    // of the state isn't known afterwards.
+    void WriteAsIs(std::string_view operation);
+    void ConstructAsIs(std::string_view operation);
+
     using CContentGenerator::BeginMarkedContent;
     using CContentGenerator::EndMarkedContent;
     using CContentGenerator::Finish;
@@ -170,7 +175,8 @@ private:
         bool hasText = false;
         // In another text object than it began in: the reader's line may start elsewhere.
         bool isResumed = false;
-        BSE::CPoint shown; // how far the text on this line goes, as far as that is known
+        bool isLeft = false; // its text object has ended since the last move
+        BSE::CPoint shown;   // how far the text on this line goes, as far as that is known
         // Where the text written last started; empty when only the reader knows.
         std::optional<BSE::CTransformMatrix> written = BSE::CTransformMatrix();
     };
@@ -192,6 +198,7 @@ private:
     void Update(std::optional<T> CState::*member, Operation write);
     void UpdatePaint(CPaintState CState::*member, bool isStroke);
     void UpdateLeading();
+    void WriteTextPosition();
     // True when the text goes to the start of the next line, and nothing was written for it.
     [[nodiscard]] bool UpdateTextPosition();
     [[nodiscard]] bool FindDistance();

@@ -20,7 +20,9 @@ constexpr std::size_t kMostSavedStates = 4096;
 } // namespace
 
 void CContentParser::Execute(const COperator& operation) {
-    if (!TakeOperands(operation) || !CheckPlace(operation)) return;
+    const bool hasOperands = TakeOperands(operation);
+    if ((!hasOperands || HasSurplus(operation)) && LeaveToReaders(operation)) return;
+    if (!hasOperands || !CheckPlace(operation)) return;
     const TOperator type = operation.type;
     switch (operation.category) {
     case TOperatorCategory::GeneralState:
@@ -61,7 +63,7 @@ void CContentParser::Execute(const COperator& operation) {
             SetCacheDevice(Number(0), Number(1), {Number(2), Number(3), Number(4), Number(5)});
         break;
     case TOperatorCategory::Color:
-        ExecuteColor(type);
+        ExecuteColor(operation);
         break;
     case TOperatorCategory::Shading:
         if (!IsVisible()) break;
@@ -81,6 +83,27 @@ void CContentParser::Execute(const COperator& operation) {
         m_compatibilityDepth = std::max(0, m_compatibilityDepth + (type == OpBX ? 1 : -1));
         break;
     }
+}
+
+// No reader minds what stands before an operator without operands. Those for colours take any number.
+bool CContentParser::HasSurplus(const COperator& operation) const {
+    return !operation.operands.empty() && m_arguments.size() < m_operands.size();
+}
+
+// A bracket without its partner would swallow what comes behind it.
+bool CContentParser::LeaveToReaders(const COperator& operation) {
+    std::size_t open = 0;
+    for (const COperand& operand : m_operands)
+        open += operand.type == TTokenType::ArrayBegin || operand.type == TTokenType::DictionaryBegin;
+    for (const COperand& operand : m_operands) open -= operand.span > 0;
+    const char* const data = reinterpret_cast<const char*>(m_data->GetBuffer().data());
+    const std::string_view text(data + m_operandsPos, m_scanner.GetPos() - m_operandsPos);
+    if (open != 0 || !KeepUnclear(operation, m_operands, text)) return false;
+    m_hasPainted = true;
+    if (operation.category == TOperatorCategory::PathConstruction) m_isPathOpen = true;
+    if (operation.category == TOperatorCategory::Color) m_state.stroke = m_state.fill = {};
+    if (operation.type == OpBMC || operation.type == OpBDC) m_visibility.push_back(IsVisible());
+    return true;
 }
 
 BSE::CTransformMatrix CContentParser::Matrix() const {
@@ -353,7 +376,8 @@ void CContentParser::ShowElements(COperands elements) {
     }
 }
 
-void CContentParser::ExecuteColor(TOperator type) {
+void CContentParser::ExecuteColor(const COperator& operation) {
+    const TOperator type = operation.type;
     switch (type) {
     case OpCS:
         ChangeColorSpace(true, m_arguments[0].text);
@@ -365,7 +389,7 @@ void CContentParser::ExecuteColor(TOperator type) {
     case OpSCN:
     case Opsc:
     case Opscn:
-        ReadColor(type == OpSC || type == OpSCN);
+        ReadColor(operation);
         break;
     default:
         ChangeDeviceColor(type == OpG || type == OpRG || type == OpK);
@@ -384,12 +408,15 @@ void CContentParser::ChangeDeviceColor(bool isStroke) {
 }
 
 // SC and SCN alike: writers use one for the other.
-void CContentParser::ReadColor(bool isStroke) {
+void CContentParser::ReadColor(const COperator& operation) {
+    const bool isStroke = operation.type == OpSC || operation.type == OpSCN;
     COperands components = m_operands;
     std::string_view pattern;
     if (!components.empty() && components.back().type == TTokenType::Name) {
         pattern = components.back().text;
         components = components.first(components.size() - 1);
+        const bool takesPattern = operation.type == OpSCN || operation.type == Opscn;
+        if (!takesPattern && LeaveToReaders(operation)) return;
     }
     CPaint& paint = isStroke ? m_state.stroke : m_state.fill;
     const CColorSpace* space = paint.space;
@@ -397,6 +424,7 @@ void CContentParser::ReadColor(bool isStroke) {
         const auto count = static_cast<std::size_t>(space->GetNComponents());
         if (components.size() < count || count == 0) {
             ReportOperator(PDF_E_OPERANDS);
+            LeaveToReaders(operation);
             return;
         }
     }
@@ -404,6 +432,7 @@ void CContentParser::ReadColor(bool isStroke) {
     for (const COperand& component : components) {
         if (!component.IsNumber()) {
             ReportOperator(PDF_E_OPERANDS);
+            LeaveToReaders(operation);
             return;
         }
         color.Add(component.real);

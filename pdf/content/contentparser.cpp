@@ -148,6 +148,7 @@ bool CContentParser::ReadData() {
 // Collects operands up to the next operator. Null at the end of the data.
 const COperator* CContentParser::ReadOperator() {
     while (true) {
+        if (m_operands.empty()) m_operandsPos = m_scanner.GetPos();
         COperand& token = m_operands.emplace_back();
         const TTokenType type = m_scanner.GetToken(token);
         if (StartsOperand(type)) {
@@ -252,6 +253,7 @@ bool CContentParser::CheckPlace(const COperator& operation) {
     case TOperatorCategory::PathConstruction:
         if (!m_isPathOpen && operation.type != TOperator::Opm && operation.type != TOperator::Opre) {
             ReportOperator(operation.type == TOperator::Oph ? PDF_W_BEGINPATH : PDF_E_BEGINPATH);
+            if (operation.type != TOperator::Oph) LeaveToReaders(operation);
             return false;
         }
         m_isPathOpen = true;

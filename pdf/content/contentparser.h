@@ -31,9 +31,10 @@ public:
 // Made for one stream and one Parse. Keeps the graphics state itself and calls an operation for every
 // operator. Derived classes override those that they need; none has to call its base.
 //
-// Content of every kind gets through. What is wrong is reported, and left out if other readers ignore it too:
-// an unknown operator, missing or wrong operands, a line without a starting point. Paths and text objects
-// don't end each other: a path begun between BT and ET doesn't cost the text its place.
+// Content of every kind gets through. What is wrong is reported and left out: an unknown operator, missing or
+// wrong operands, a line without a starting point. Other readers make something of most of these, see
+// KeepUnclear. Paths and text objects don't end each other: a path begun between BT and ET doesn't cost the
+// text its place.
 //
 // All names, strings and operands handed to an operation are valid until it returns.
 class CContentParser : public BSE::CBasicErrorContext {
@@ -67,6 +68,12 @@ protected:
     // another object that is equal.
     [[nodiscard]] virtual CFont* FindFont(const CObjectPtr& dictionary);
     [[nodiscard]] virtual const CColorSpace* FindColorSpace(const CObjectPtr& object);
+
+    // An operator with too few operands, too many or others than it takes, or a line without a starting
+    // point: each reader makes something else of it. The text is that of the whole operator, and valid as
+    // long as the parser. True when there is nothing left to do; then nobody knows what it has set. Otherwise
+    // it is executed if its last operands allow it, and left out if not.
+    virtual bool KeepUnclear(const COperator&, COperands, std::string_view /*text*/) { return false; }
 
     // The operations. GetState has changed already when one of these is called; only text moves on
     // afterwards.
@@ -195,6 +202,8 @@ private:
     void CompleteOperand(COperand& operand);
     void DropOperands();
     void Execute(const COperator& operation);
+    [[nodiscard]] bool HasSurplus(const COperator& operation) const;
+    bool LeaveToReaders(const COperator& operation);
     [[nodiscard]] bool TakeOperands(const COperator& operation);
     void CheckOperands();
     [[nodiscard]] bool CheckPlace(const COperator& operation);
@@ -210,7 +219,7 @@ private:
     void ExecutePainting(TOperator type);
     void ExecuteTextState(TOperator type);
     void ExecuteText(TOperator type);
-    void ExecuteColor(TOperator type);
+    void ExecuteColor(const COperator& operation);
     void ExecuteMarkedContent(TOperator type);
     void Save();
     void Restore();
@@ -221,7 +230,7 @@ private:
     void ChangeColorSpace(bool isStroke, std::string_view name);
     void ChangeColor(bool isStroke, const CColorValue& color, std::string_view pattern);
     void ChangeDeviceColor(bool isStroke);
-    void ReadColor(bool isStroke);
+    void ReadColor(const COperator& operation);
     void ShowElements(COperands elements);
     void EnterMarkedContent(std::string_view tag, COperands properties);
     void LeaveMarkedContent();
@@ -242,6 +251,7 @@ private:
     std::size_t m_skippedSaves = 0;
 
     std::vector<COperand> m_operands;
+    std::size_t m_operandsPos = 0;             // where the first one begins in the data
     std::vector<std::uint32_t> m_openBrackets; // their places among the operands
     COperands m_arguments;                     // of the operator being executed
     bool m_hasTooManyOperands = false;
