@@ -122,10 +122,11 @@ std::string CContentGeneratorEx::AddColorSpace(const CColorSpace& space) {
     return m_resources.AddColorSpace(&m_document, space.GetObject());
 }
 
+// Readers disagree about the initial colour of DeviceCMYK, so that no other operator stands for it.
 void CContentGeneratorEx::SetColorSpace(CPaintState& paint, std::string_view name) {
     paint.space = name;
-    const CColorSpace* device =
-        name.starts_with("Device") ? m_document.GetColorSpaces().GetDevice(name) : nullptr;
+    const bool isClear = name == "DeviceGray" || name == "DeviceRGB";
+    const CColorSpace* device = isClear ? m_document.GetColorSpaces().GetDevice(name) : nullptr;
     paint.color = device ? device->GetInitialColor() : CColorValue();
     paint.pattern.clear();
     m_isChanged = true;

@@ -5,6 +5,7 @@
 #include "pdf/core/values.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 namespace PDF {
@@ -21,7 +22,7 @@ constexpr std::size_t kMostSavedStates = 4096;
 
 void CContentParser::Execute(const COperator& operation) {
     const bool hasOperands = TakeOperands(operation);
-    if ((!hasOperands || HasSurplus(operation)) && LeaveToReaders(operation)) return;
+    if ((!hasOperands || IsUnclear(operation)) && LeaveToReaders(operation)) return;
     if (!hasOperands || !CheckPlace(operation)) return;
     const TOperator type = operation.type;
     switch (operation.category) {
@@ -85,9 +86,31 @@ void CContentParser::Execute(const COperator& operation) {
     }
 }
 
-// No reader minds what stands before an operator without operands. Those for colours take any number.
-bool CContentParser::HasSurplus(const COperator& operation) const {
-    return !operation.operands.empty() && m_arguments.size() < m_operands.size();
+// Whether readers disagree about operands that are of the right kinds. None minds what stands before an
+// operator without operands. Those for colours take any number.
+bool CContentParser::IsUnclear(const COperator& operation) const {
+    if (operation.operands.empty()) return false;
+    if (m_arguments.size() < m_operands.size()) return true;
+    const auto isOneUpTo = [this](int highest) {
+        return Number(0) >= 0 && Number(0) <= highest && Number(0) == std::trunc(Number(0));
+    };
+    switch (operation.type) {
+    case Opw:
+        return Number(0) < 0;
+    case OpJ:
+    case Opj:
+        return !isOneUpTo(2);
+    case OpTr:
+        return !isOneUpTo(7);
+    case Opd:
+        return !std::ranges::all_of(m_arguments.subspan(1, m_arguments.size() - 3), &COperand::IsNumber);
+    case OpTJ:
+        return !std::ranges::all_of(m_arguments.subspan(1, m_arguments.size() - 2), [](const COperand& item) {
+            return item.IsNumber() || item.type == TTokenType::String;
+        });
+    default:
+        return false;
+    }
 }
 
 // A bracket without its partner would swallow what comes behind it.
@@ -97,7 +120,8 @@ bool CContentParser::LeaveToReaders(const COperator& operation) {
         open += operand.type == TTokenType::ArrayBegin || operand.type == TTokenType::DictionaryBegin;
     for (const COperand& operand : m_operands) open -= operand.span > 0;
     const char* const data = reinterpret_cast<const char*>(m_data->GetBuffer().data());
-    const std::string_view text(data + m_operandsPos, m_scanner.GetPos() - m_operandsPos);
+    std::string_view text(data + m_operandsPos, m_scanner.GetPos() - m_operandsPos);
+    text.remove_prefix(std::min(text.find_first_not_of({"\0\t\n\f\r ", 6}), text.size()));
     if (open != 0 || !KeepUnclear(operation, m_operands, text)) return false;
     m_hasPainted = true;
     if (operation.category == TOperatorCategory::PathConstruction) m_isPathOpen = true;

@@ -202,7 +202,7 @@ private:
     void CompleteOperand(COperand& operand);
     void DropOperands();
     void Execute(const COperator& operation);
-    [[nodiscard]] bool HasSurplus(const COperator& operation) const;
+    [[nodiscard]] bool IsUnclear(const COperator& operation) const;
     bool LeaveToReaders(const COperator& operation);
     [[nodiscard]] bool TakeOperands(const COperator& operation);
     void CheckOperands();

@@ -279,6 +279,19 @@ TEST(Flate, GoesOnBehindDamageOrReportsIt) {
     EXPECT_TRUE(decoder->IsValid());
 }
 
+TEST(Flate, HasAllDataWhereOnlyTheirChecksumIsWrong) {
+    const Bytes data = MixedData(2000, 100);
+    Bytes coded = EncodeWith(FlateEncoder(FlateFormat::Zlib), data);
+    coded.back() ^= 1;
+    CErrorRecorder errors;
+    const auto decoder = MakeObject<CFlateDecodeFilter>(MakeObject<CMemoryStream>(coded), &errors);
+    Bytes decoded;
+    decoder->ReadToEnd(decoded);
+    EXPECT_EQ(decoded, data);
+    EXPECT_FALSE(decoder->HasFailed());
+    EXPECT_EQ(errors.codes, std::vector<std::uint32_t>{FLATE_ERROR_5});
+}
+
 TEST(Flate, DecodesTheSameAfterRewindWithoutItsHeader) {
     const Bytes coded = {0, 0, 0, 0, 0xFF, 0xFF, 1, 2, 0, 0xFD, 0xFF, 'o', 'k'};
     const auto decoder = MakeObject<CFlateDecodeFilter>(MakeObject<CMemoryStream>(coded), nullptr);

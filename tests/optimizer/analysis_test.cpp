@@ -221,6 +221,11 @@ TEST(Analysis, MeasuresWhatCanBeSeenOfAnImage) {
              {"/Form Do /Outer Do 2 0 0 2 0 0 cm /Outer Do", "0-10 0-10 7.2x7.2"},
              {"/Form Do /Half gs /Form Do", "0-10 0-10 14.4x14.4 blended"},
              {"q 0 0 10 50 re W n /Boxless Do Q /Boxless Do", whole},
+             // Readers disagree about this path, and about where the images are.
+             {"q 10 0 40 re 10 0 40 20 re W n" + draw + "Q", whole},
+             {"1 0 0 1 5 cm" + draw, whole + " copied"},
+             {"1 0 0 1 5 cm /Form Do", "0-10 0-10 14.4x14.4 copied"},
+             {draw + "/X 7 Do", whole + " copied"},
              // Copied as they are, these need the whole image.
              {"/Bare Do", whole + " copied"},
              {"/Pattern cs /Tiles scn", whole + " copied"},
@@ -244,6 +249,7 @@ TEST(Analysis, FindsTextWhereverItIsShown) {
              Case{"BT /A 1 Tf (xy) Tj [(z) 5 (y)] TJ /B 1 Tf ET", "xyz", ""},
              Case{"BT /A 1 Tf /TextB gs /NoText gs (x) Tj ET", "", "x"},
              Case{"BT /A 1 Tf q /B 1 Tf (x) Tj Q (y) Tj ET", "y", "x"},
+             Case{"BT /A 1 Tf (x) 7 Tj /B 1 7 Tf ET", "x", "all"}, // in some readers
              Case{"/OC /Off BDC BT /A 1 Tf 3 Tr (x) Tj ET EMC", "x", "none"},
              Case{"/Form Do", "none", "b"},
              Case{"/A 1 Tf /Text Do /B 1 Tf /Text Do", "t", "t"},

@@ -214,6 +214,25 @@ TEST(ContentPass, KeepsWholeWhatAnyReaderFindsUnderAName) {
     }
 }
 
+// A form keeps the name of a graphics state that only its page lists. What it shows has been read: the image
+// gets smaller, but no part of it may go.
+TEST(ContentPass, ReducesWhatAFormShowsThatBorrowsAName) {
+    for (const std::string state : {"/ca .5", "/SMask<</S/Alpha/G 5 0 R>>"}) {
+        CSaved saved({"/Resources<</XObject<</A 5 0 R>>/ExtGState<</GS0<<" + state + ">>>>>>/Contents 4 0 R"},
+                     {SpellStream("", "/A Do"),
+                      Form("/Resources<</XObject<</I 6 0 R>>>>", Wordy("/GS0 gs 18 0 0 18 0 0 cm /I Do")),
+                      MakeImage()},
+                     [](COptions& options) {
+                         Crop(options);
+                         options.monochromeThresholdDPI = options.monochromeResolutionDPI = 128;
+                     });
+        const CObjectPtr form = saved.GetPage(1)["Resources"]["XObject"]["A"];
+        EXPECT_NE(ReadText(form.GetDecodedStream()).find("/GS0 gs"), std::string::npos);
+        // A soft mask has content of its own, which may show the image in any size.
+        EXPECT_EQ(form["Resources"]["XObject"]["I"]["Width"].GetInteger(), state == "/ca .5" ? 32 : 64);
+    }
+}
+
 // As a form it shows a quarter of an image. Other pages keep it as their content, with another image.
 TEST(ContentPass, LeavesAFormAloneThatIsTheContentOfAPage) {
     std::string content = "q 18 0 0 18 0 0 cm /I Do Q ";
@@ -294,6 +313,20 @@ TEST(ContentPass, ConvertsColorsButNoPatterns) {
                  });
     EXPECT_EQ(saved.GetContent(1).find("RG"), std::string::npos) << saved.GetContent(1);
     EXPECT_EQ(ListNames(saved.GetPage(1)["Resources"]), "Pattern ");
+}
+
+// Pages that nobody writes anew keep their colours, and so do those that a note is drawn into.
+TEST(ContentPass, LeavesColorsAloneWithoutNewContent) {
+    const std::string red = "1 0 0 rg 0 0 9 9 re f";
+    CSaved saved({"/Contents 4 0 R/Annots[<</Subtype/Stamp/Rect[0 0 9 9]/AP<</N 5 0 R>>>>]"},
+                 {SpellStream("", red), Form("", red)}, [](COptions& options) {
+                     options.optimizeResources = options.clipImages = false;
+                     options.strip = eStripAnnots;
+                     options.colorConversion = eConvGray;
+                 });
+    EXPECT_NE(saved.GetContent(1).find(red), std::string::npos) << saved.GetContent(1);
+    for (const auto& [name, form] : Entries(saved.GetPage(1)["Resources"]["XObject"]))
+        EXPECT_EQ(ReadText(form.GetDecodedStream()), red);
 }
 
 // Numbers mean nothing without a colour space. Some forms set colours in the one that they find.

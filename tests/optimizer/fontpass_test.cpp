@@ -1,3 +1,4 @@
+#include "base/trace.h"
 #include "base/unicode.h"
 #include "fonts/programs/type1program.h"
 #include "optimizer/optimizer.h"
@@ -360,6 +361,26 @@ TEST(FontPass, MakesOneProgramOfTwoSubsets) {
                                .otherProgram = MakeProgram('A', "A", 90, {".notdef", "A", "B", "x"})}));
     EXPECT_EQ(blank.Save({&COptions::subsetFonts, &COptions::mergeEmbeddedFonts}),
               (TFonts{"+Own FontFile .notdef A B C", "+Own FontFile .notdef A"}));
+}
+
+TEST(FontPass, TracesWhichProgramsWentIntoOthers) {
+    struct COutput final : BSE::CTraceOutput {
+        explicit COutput(std::string& text) : text(text) {}
+        [[nodiscard]] bool IsOpen() const override { return true; }
+        bool Write(std::uint32_t, std::uint32_t, BSE::TraceSeverity, std::string_view, std::string_view,
+                   std::string_view message) override {
+            if (const std::size_t at = message.find("was: "); at != message.npos)
+                (text += message.substr(at + 5)) += '\n';
+            return true;
+        }
+        std::string& text;
+    };
+    std::string changes;
+    CSaver saver(MakeDocument());
+    BSE::CTracer::Get().SetOutput(std::make_unique<COutput>(changes));
+    saver.Save({&COptions::subsetFonts, &COptions::mergeEmbeddedFonts});
+    BSE::CTracer::Get().SetOutput(nullptr);
+    EXPECT_EQ(changes, "subsetted, merged fp, \nsubsetted, merged fp (dup), \n");
 }
 
 TEST(FontPass, TidiesDictionariesWhateverTheOptions) {

@@ -46,6 +46,7 @@ TEST(ContentCopier, WritesTheSamePicture) {
         {"0 0 1 rg 0 0 9 9 re f /DeviceGray cs 0 0 9 9 re f", "0 0 1 rg 0 0 9 9 re f 0 g 0 0 9 9 re f "},
         {"/CS0 cs .5 scn 0 0 9 9 re f /CS0 cs 0 0 9 9 re f",
          "/CS0 cs .5 scn 0 0 9 9 re f /CS0 cs 0 0 9 9 re f "},
+        {"/DeviceCMYK cs 0 0 9 9 re f", "/DeviceCMYK cs 0 0 9 9 re f "}, // white in some readers
         // What an extended graphics state sets isn't what was written before.
         {"/GS1 gs 1 w 0 0 m 1 1 l S", "/GS1 gs 1 w 0 0 m 1 1 l S "},
         // The group of a soft mask begins with what is set where the mask is.
@@ -55,6 +56,10 @@ TEST(ContentCopier, WritesTheSamePicture) {
         // The place of text that other operators interrupt is known to the reader alone.
         {"BT 5 5 Td (a) Tj 0 0 9 9 re f (b) Tj q 1 0 0 1 2 2 cm (c) Tj Q ET",
          "BT 5 5 Td (a)Tj 0 0 9 9 re f (b)Tj q 1 0 0 1 2 2 cm (c)Tj Q ET "},
+        // With Q, many readers take the text back to where it was at q.
+        {"BT 5 50 Td q (a) Tj 0 -9 Td Q 0 -20 Td (b) Tj ET",
+         "BT 5 50 Td q (a)Tj 0 -9 TD Q 0 -20 TD (b)Tj ET "},
+        {"BT 5 50 Td ET q Q", "BT ET q Q "},
         {"BT 12 TL 9 90 Td (a) Tj T* (b) Tj (c) ' 0 0 Td (d) Tj ET",
          "BT 9 90 Td (a)Tj 0 -12 TD (b)Tj (c)' 0 0 TD (d)Tj ET "},
         {"BT 1 0 0 1 9 90 Tm (a) Tj 1 0 0 1 19 78.5 Tm (b) Tj 2 0 0 2 0 0 Tm (c) Tj ET",
@@ -83,6 +88,48 @@ TEST(ContentCopier, WritesTheSamePicture) {
     archive.SetPDFA(2, CVersion::Conformance::B);
     const std::string image = Copy("BI /W 1 /H 1 /BPC 8 /CS /G /I true ID a EI", "<<>>", false, archive).text;
     EXPECT_EQ(image.find("/I true"), std::string::npos);
+}
+
+// Some readers pass over such an operator, some take what is there, and some stop. Nobody knows the state
+// then.
+TEST(ContentCopier, LeavesDamagedOperatorsToTheReaders) {
+    const std::string_view area = " 0 0 9 9 re f ";
+    for (const std::string_view damaged : {"11 Tf",
+                                           "/F1 Tf",
+                                           "7 /F1 9 Tf",
+                                           "/F1 (x) Tf",
+                                           "1 0 0 1 5 cm",
+                                           "1 0 0 1 5 5 7 cm",
+                                           "/GS0 7 gs",
+                                           "0 1 rg",
+                                           "0 1 sc",
+                                           "(x) sc",
+                                           "/P0 sc",
+                                           "-3 w",
+                                           "3 J",
+                                           "7 j",
+                                           "8 Tr",
+                                           "[(x) 5]0 d",
+                                           "w",
+                                           "(a) 7 Tj",
+                                           "[(a)/X]TJ",
+                                           "/Fm0 7 Do",
+                                           "7 /Span/MC0 BDC"}) {
+        std::string content = "2 w 1 0 0 rg";
+        (content += area) += damaged;
+        // What was written before may hold no longer.
+        ((content += " 2 w 1 0 0 rg") += area) += damaged == "7 /Span/MC0 BDC" ? "EMC " : "";
+        EXPECT_EQ(Copy(content).text, content);
+    }
+    for (const std::string_view path :
+         {"0 0 m 9 l 9 9 l S ", "5 m 9 9 l S ", "9 9 l S ", "0 0 m 1 2 3 4 5 c s ", "1 2 3 re f "})
+        EXPECT_EQ(Copy(path).text, path);
+    // A lone bracket would swallow what follows.
+    EXPECT_EQ(Copy("[ 5 w 0 0 m 9 9 l S").text, "5 w 0 0 m 9 9 l S ");
+
+    const CCopy copy = Copy("/F1 /GS0 gs 9 Tf", "<</Font<</F1<</A 1>>>>/ExtGState<</GS0<</A 2>>>>>>");
+    EXPECT_EQ(copy.resources["Font"]["F1"]["A"].GetInteger(), 1);
+    EXPECT_EQ(copy.resources["ExtGState"]["GS0"]["A"].GetInteger(), 2);
 }
 
 // What a form doesn't set comes from whoever draws it, and stays that way.
