@@ -154,7 +154,7 @@ TEST_F(FormData, FromElsewhereLeadsToNoDeviceAndFromTheWebToNoFile) {
         CDocument document(&errors);
         const CMemory form = MakeMemory(SpellFDF({"<</F " + c.name + ">>"}));
         EXPECT_EQ(document.Open(BSE::MakeObject<BSE::CDelegateFilter>(form, c.origin)), c.opens) << c.name;
-        EXPECT_EQ(errors.codes.empty() ? 0 : errors.codes.back(), c.opens ? 0 : PDF_E_FILEOPEN) << c.name;
+        EXPECT_EQ(errors.codes.empty() ? 0u : errors.codes.back(), c.opens ? 0u : +PDF_E_FILEOPEN) << c.name;
     }
 }
 
