@@ -69,6 +69,7 @@ CAnalysis CAnalysisPass::Run() {
         m_content.AddPart(page.GetObject()["Thumb"]);
         page.Unload();
     }
+    if (!m_document.FinishFonts()) throw std::bad_alloc();
     AnalyzeDrawnAppearances();
     AnalyzeTemplates();
     AnalyzeNamedAppearances();

@@ -17,7 +17,7 @@ namespace PDF {
 namespace {
 
 // All numbers in the file are little-endian.
-constexpr std::uint8_t kVersion = 5;
+constexpr std::uint8_t kVersion = 6;
 constexpr std::uint32_t kRecordSize = 72; // of the characteristics
 constexpr std::int64_t kLargestFile = 256 << 20;
 
@@ -94,15 +94,15 @@ constexpr bool CFontCharacteristics::*kFlags[] = {
 constexpr double CFontCharacteristics::*kMetrics[] = {
     &CFontCharacteristics::ascent,    &CFontCharacteristics::descent,      &CFontCharacteristics::xHeight,
     &CFontCharacteristics::capHeight, &CFontCharacteristics::averageWidth, &CFontCharacteristics::weight};
-constexpr std::u16string CInstalledFont::*kTexts[] = {&CInstalledFont::path, &CInstalledFont::family,
-                                                      &CInstalledFont::style, &CInstalledFont::postScriptName,
-                                                      &CInstalledFont::displayName};
+constexpr std::u16string CInstalledFont::*kTexts[] = {
+    &CInstalledFont::path,           &CInstalledFont::family,      &CInstalledFont::style,
+    &CInstalledFont::postScriptName, &CInstalledFont::displayName, &CInstalledFont::characters};
 
 void WriteFont(const CInstalledFont& font, CWriter& to) {
     to.Write(font.codePageRange1);
     to.Write(font.codePageRange2);
     for (const auto metric : kMetrics) to.Write(font.*metric);
-    to.Write(std::uint64_t{0});
+    to.Write(std::uint64_t{font.mayBeEmbedded});
     for (const auto flag : kFlags) to.Write(static_cast<std::uint8_t>(font.*flag));
     for (const auto text : kTexts) to.WriteText(font.*text);
 }
@@ -112,7 +112,7 @@ CInstalledFont ReadFont(CReader& from) {
     font.codePageRange1 = from.Read<std::uint32_t>();
     font.codePageRange2 = from.Read<std::uint32_t>();
     for (const auto metric : kMetrics) font.*metric = from.ReadDouble();
-    from.Read<std::uint64_t>();
+    font.mayBeEmbedded = from.Read<std::uint64_t>() != 0;
     for (const auto flag : kFlags) font.*flag = from.Read<std::uint8_t>() != 0;
     for (const auto text : kTexts) font.*text = from.ReadText();
     return font;

@@ -3,8 +3,9 @@
 #include "base/trace.h"
 #include "fonts/formats/bytereader.h"
 #include "fonts/formats/ttf.h"
-#include "fonts/programs/fontprogram.h"
+#include "fonts/programs/sfntprogram.h"
 #include "platform/file.h"
+#include "platform/folder.h"
 
 #include <algorithm>
 
@@ -15,10 +16,35 @@ constexpr std::string_view kComponent = "Font Collection";
 constexpr std::uint32_t kCollection = 0x74746366; // "ttcf"
 constexpr std::uint64_t kLargestTable = 1u << 20; // of those that are read here
 constexpr std::uint64_t kLargestType1 = 16u << 20;
+constexpr std::uint64_t kMostMembers = 1000; // of a collection
 
 std::u16string RemoveBlanks(std::u16string text) {
     std::erase(text, u' ');
     return text;
+}
+
+// Even where only one of the glyphs is shown (OpenType, OS/2, fsType).
+bool IsProtected(const TTF::COS2& os2) {
+    constexpr std::uint16_t kNoSubsets = 0x100;
+    constexpr std::uint16_t kBitmapsOnly = 0x200;
+    constexpr std::uint16_t kUsages = 0xE; // of which the most generous one counts
+    constexpr std::uint16_t kNoEmbedding = 2;
+    return (os2.fsType & (kNoSubsets | kBitmapsOnly)) != 0 || (os2.fsType & kUsages) == kNoEmbedding;
+}
+
+// Without those that mean something else in each font, and halves of others.
+std::u16string ListCharacters(const TTF::CCMap& cmap) {
+    constexpr char16_t kFirstHalf = 0xD800;
+    constexpr char16_t kLastPrivate = 0xF8FF;
+    std::u16string runs;
+    for (const CCharacterRange& range : ListCharacterRanges(cmap, kNoGlyph)) {
+        if (range.first >= kFirstHalf && range.first <= kLastPrivate) continue;
+        if (!runs.empty() && range.first <= runs.back() + 1)
+            runs.back() = std::max(runs.back(), range.last);
+        else
+            runs += {range.first, range.last};
+    }
+    return runs;
 }
 
 // Classes of fonts (OpenType, OS/2, sFamilyClass).
@@ -57,6 +83,7 @@ void SetClass(std::int16_t familyClass, CFontCharacteristics& to) {
 class CFontFileReader {
 public:
     explicit CFontFileReader(std::u16string_view path) : m_path(path) {
+        if (platform::IsDevice(path)) return; // a pipe would keep us waiting
         platform::Code code{};
         m_file = platform::File::OpenPath(path, platform::Open::Read, code);
         platform::ThrowIfPassing(code);
@@ -73,7 +100,8 @@ public:
         std::vector<CInstalledFont> fonts;
         if (version == kCollection) {
             in.ReadUInt32();
-            const TTF::TTable offsets = ReadBytes(12, 4 * std::uint64_t{in.ReadUInt32()});
+            const std::uint64_t count = std::min<std::uint64_t>(in.ReadUInt32(), kMostMembers);
+            const TTF::TTable offsets = ReadBytes(12, 4 * count);
             for (std::size_t i = 0; i + 4 <= offsets.size(); i += 4)
                 Add(ReadSfnt(common::LoadBigEndian<std::uint32_t>(&offsets[i])), fonts);
         } else if (version == TTF::kTrueTypeVersion || version == TTF::kAppleVersion ||
@@ -107,14 +135,19 @@ private:
         if (start.empty()) return std::nullopt;
         const TTF::TTable directory =
             ReadBytes(offset + 12, 16 * std::uint64_t{common::LoadBigEndian<std::uint16_t>(&start[4])});
+        const auto find = [&](std::string_view tag) {
+            std::size_t i = 0;
+            while (i < directory.size() && !std::ranges::equal(std::span(directory).subspan(i, 4), tag))
+                i += 16;
+            return i;
+        };
+        const auto has = [&](std::string_view tag) { return find(tag) < directory.size(); };
         const auto read = [&](std::string_view tag) {
-            for (std::size_t i = 0; i + 16 <= directory.size(); i += 16) {
-                if (!std::ranges::equal(std::span(directory).subspan(i, 4), tag)) continue;
-                const std::uint64_t size = common::LoadBigEndian<std::uint32_t>(&directory[i + 12]);
-                return ReadBytes(common::LoadBigEndian<std::uint32_t>(&directory[i + 8]),
-                                 std::min(size, kLargestTable));
-            }
-            return TTF::TTable();
+            const std::size_t i = find(tag);
+            if (i >= directory.size()) return TTF::TTable();
+            const std::uint64_t size = common::LoadBigEndian<std::uint32_t>(&directory[i + 12]);
+            return ReadBytes(common::LoadBigEndian<std::uint32_t>(&directory[i + 8]),
+                             std::min(size, kLargestTable));
         };
         const TTF::TTable nameTable = read("name");
         const TTF::TTable os2Table = read("OS/2");
@@ -131,8 +164,12 @@ private:
         font.style = names.style;
         font.postScriptName = RemoveBlanks(names.postScriptName);
         font.displayName = RemoveBlanks(names.fullName);
+        const TTF::COS2 os2 = TTF::COS2::Read(os2Table);
+        font.mayBeEmbedded = !IsProtected(os2);
+        // Some fonts have nothing but bitmaps, or outlines in a format that PDF files don't know.
+        if (has("glyf") || has("CFF ")) font.characters = ListCharacters(TTF::CCMap::Read(read("cmap")));
         SetCharacteristics(
-            TTF::COS2::Read(os2Table), TTF::CHead::Read(headTable),
+            os2, TTF::CHead::Read(headTable),
             TTF::CPost::Read(std::span(postTable).first(std::min<std::size_t>(32, postTable.size()))), font);
         return font;
     }
@@ -173,6 +210,14 @@ private:
 };
 
 } // namespace
+
+bool CInstalledFont::HasCharacters(std::u16string_view wanted) const {
+    return std::ranges::all_of(wanted, [this](char16_t character) {
+        // Where it belongs in the list: inside a run, or on its first character.
+        const auto place = std::ranges::lower_bound(characters, character);
+        return place != characters.end() && ((place - characters.begin()) % 2 == 1 || *place == character);
+    });
+}
 
 std::vector<CInstalledFont> ReadInstalledFonts(std::u16string_view path) {
     return CFontFileReader(path).Read();

@@ -39,7 +39,12 @@ struct CInstalledFont : CFontCharacteristics {
     // CFontProgram::Create which member is meant.
     std::u16string postScriptName;
     std::u16string displayName; // the family, and behind a comma a style other than the regular one
+    bool mayBeEmbedded = true;  // as a subset
+    // That it has glyphs for: runs of them in ascending order, each as its first and its last one. Unknown of
+    // Type 1 fonts.
+    std::u16string characters;
 
+    [[nodiscard]] bool HasCharacters(std::u16string_view wanted) const;
     bool operator==(const CInstalledFont&) const = default;
 };
 

@@ -6,6 +6,7 @@
 #include "platform/path.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace PDF {
 namespace {
@@ -16,6 +17,15 @@ std::u16string GetKey(std::u16string_view name) {
         if (letter >= u'A' && letter <= u'Z') letter += u'a' - u'A';
     }
     return key;
+}
+
+// Between the looks of a font and those that its name promises.
+double GetDifference(const CFontCharacteristics& font, std::u16string_view name) {
+    const auto has = [name](std::u16string_view part) { return name.find(part) != name.npos; };
+    const double weight = has(u"Bold") ? 700 : 400;
+    return 4000 * (font.isSymbolic || font.isScript) + 2000 * (font.isFixedPitch != has(u"Courier")) +
+           1000 * (font.isItalic != (has(u"Italic") || has(u"Oblique"))) + std::abs(font.weight - weight) +
+           50 * (font.isSerif != has(u"Times"));
 }
 
 std::vector<CInstalledFont> ReadFolder(std::u16string_view folder) {
@@ -36,6 +46,30 @@ std::shared_ptr<CInstalledFontCollection> CInstalledFontCollection::Create() {
 
 const CInstalledFont* CInstalledFontCollection::FindFont(std::u16string_view name) {
     const std::lock_guard lock(m_lock);
+    return LookUp(name);
+}
+
+std::vector<const CInstalledFont*> CInstalledFontCollection::FindFonts(std::u16string_view characters,
+                                                                       const CStandardFont& standardFont) {
+    const std::lock_guard lock(m_lock);
+    std::vector<const CInstalledFont*> fonts;
+    const auto add = [&](const CInstalledFont& font) {
+        if (font.mayBeEmbedded && font.HasCharacters(characters)) fonts.push_back(&font);
+    };
+    const CStandardFont& plain = GetStandardFontSubstitute(u"Arial" + std::u16string(standardFont.name), 0);
+    for (const CStandardFont* wanted : {&standardFont, &plain})
+        for (const std::u16string_view name : ListNames(*wanted))
+            if (const CInstalledFont* font = LookUp(name)) add(*font);
+    const auto named = static_cast<std::ptrdiff_t>(fonts.size());
+    for (const CInstalledFont& font : m_fonts) add(font);
+    // Equals stay in the order of their folders and files, which is the same every time.
+    std::ranges::stable_sort(fonts.begin() + named, fonts.end(), {}, [&](const CInstalledFont* font) {
+        return GetDifference(*font, standardFont.name);
+    });
+    return fonts;
+}
+
+const CInstalledFont* CInstalledFontCollection::LookUp(std::u16string_view name) {
     if (m_fonts.empty()) AddDefaultFolders();
     const auto found = m_names.find(GetKey(name));
     return found == m_names.end() ? nullptr : found->second;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "fonts/programs/installedfont.h"
+#include "fonts/programs/standardfonts.h"
 
 #include <deque>
 #include <memory>
@@ -20,10 +21,16 @@ public:
     // and there is none yet. By PostScript name, or by family and style as in "Arial,Bold"; case doesn't
     // matter. Null when there is none.
     [[nodiscard]] const CInstalledFont* FindFont(std::u16string_view name);
+    // Those that may be embedded and have all these characters: first what goes by the names of the standard
+    // font, then by those of Helvetica, then the others, those that look most like it in front. Some stand
+    // there twice.
+    [[nodiscard]] std::vector<const CInstalledFont*> FindFonts(std::u16string_view characters,
+                                                               const CStandardFont& standardFont);
     // With all folders below it. A folder that was added before isn't read again.
     void AddFolder(std::u16string_view folder);
 
 private:
+    [[nodiscard]] const CInstalledFont* LookUp(std::u16string_view name);
     void AddDefaultFolders();
     void ReadFonts(std::u16string_view folder);
     void AddSubstitutes();

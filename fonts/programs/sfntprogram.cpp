@@ -133,14 +133,16 @@ std::vector<char16_t> CSfntProgram::GetUnicodes() const {
 }
 
 std::vector<CCharacterRange> CSfntProgram::GetCharacterRanges() const {
-    const TTF::CCMap cmap = GetCMap();
+    return ListCharacterRanges(GetCMap(), GetGlyphCount());
+}
+
+std::vector<CCharacterRange> ListCharacterRanges(const TTF::CCMap& cmap, std::uint16_t glyphCount) {
     const auto* subtable = FindUnicodeSubtable(cmap);
-    const std::uint16_t count = GetGlyphCount();
     std::vector<CCharacterRange> ranges;
     if (!subtable) return ranges;
     for (const TTF::CMapping& mapping : subtable->mappings) {
         const char16_t character = GetCharacter(*subtable, mapping.code);
-        if (character == 0 || mapping.glyph >= count) continue;
+        if (character == 0 || mapping.glyph >= glyphCount) continue;
         if (!ranges.empty()) {
             CCharacterRange& last = ranges.back();
             if (character == last.last + 1 && mapping.glyph == last.glyph + (character - last.first)) {

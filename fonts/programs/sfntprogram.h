@@ -7,6 +7,9 @@ namespace PDF {
 
 // A length as the tables hold it.
 [[nodiscard]] std::int16_t RoundToUnits(double value);
+// As the table says it best, in ascending order. Glyphs from `glyphCount` on don't exist.
+[[nodiscard]] std::vector<CCharacterRange> ListCharacterRanges(const TTF::CCMap& cmap,
+                                                               std::uint16_t glyphCount);
 
 // What TrueType and OpenType programs answer alike: from the tables around the outlines.
 class CSfntProgram : public CFontProgram {

@@ -56,6 +56,13 @@ const CStandardFont* FindStandardFont(std::u16string_view name) {
     return found != std::end(kAliases) && found->name == name ? &kFonts[found->font] : nullptr;
 }
 
+std::vector<std::u16string_view> ListNames(const CStandardFont& font) {
+    std::vector<std::u16string_view> names{font.trueTypeName};
+    for (const CAlias& alias : kAliases)
+        if (&kFonts[alias.font] == &font && alias.name != font.trueTypeName) names.push_back(alias.name);
+    return names;
+}
+
 const CStandardFont* FindStandardFontByShortName(std::string_view name) {
     const auto* const found = std::ranges::find(kFonts, name, &CStandardFont::shortName);
     return found != std::end(kFonts) ? found : nullptr;

@@ -7,6 +7,7 @@
 #include <optional>
 #include <span>
 #include <string_view>
+#include <vector>
 
 namespace PDF {
 
@@ -31,6 +32,8 @@ struct CStandardFont {
 // By one of the names that are in use for it, as it is spelt there; null for other fonts. Take the tag of a
 // subset off first, if the font may be one.
 [[nodiscard]] const CStandardFont* FindStandardFont(std::u16string_view name);
+// All these names of a font, the one of the font that systems have installed in its place first.
+[[nodiscard]] std::vector<std::u16string_view> ListNames(const CStandardFont& font);
 // The same by the short name that forms use for their resources, such as Helv.
 [[nodiscard]] const CStandardFont* FindStandardFontByShortName(std::string_view name);
 // "ABCDEF+Name" without its tag.

@@ -3,12 +3,15 @@
 #include "base/streams/memory.h"
 #include "base/unicode.h"
 #include "common/bytes.h"
-#include "fonts/programs/standardfonts.h"
+#include "fonts/programs/installedfontcollection.h"
 #include "pdf/annotations/fieldtext.h"
 #include "pdf/content/contentparser.h"
+#include "pdf/core/library.h"
 
 #include <algorithm>
+#include <functional>
 #include <map>
+#include <set>
 #include <span>
 
 namespace PDF {
@@ -135,6 +138,19 @@ private:
     std::shared_ptr<const CKnownOfFont> m_known;
 };
 
+// What stands above, below or inside the letter in front of it. Programs place it as each font tells them.
+bool HasMarks(std::u16string_view text) {
+    constexpr std::pair<char16_t, char16_t> marks[] = {
+        {0x0300, 0x036F}, {0x0483, 0x0489}, {0x0E31, 0x0E31}, {0x0E34, 0x0E3A}, {0x0E47, 0x0E4E},
+        {0x0EB1, 0x0EB1}, {0x0EB4, 0x0EBC}, {0x0EC8, 0x0ECE}, {0x1100, 0x11FF}, {0x1AB0, 0x1AFF},
+        {0x1DC0, 0x1DFF}, {0x20D0, 0x20FF}, {0x302A, 0x302F}, {0x3099, 0x309A}, {0xFE00, 0xFE2F},
+    };
+    return std::ranges::any_of(text, [&](char16_t character) {
+        return std::ranges::any_of(
+            marks, [&](const auto& range) { return character >= range.first && character <= range.second; });
+    });
+}
+
 bool CanShow(const ITextFont& font, std::u16string_view text) {
     return !font.IsVertical() && std::ranges::all_of(text, [&](char16_t character) {
         if (character == u'\n') return true;
@@ -163,7 +179,24 @@ ITextFont* CDefaultAppearance::FindFont(std::u16string_view text) {
     if (m_font && CanShow(*m_font, text)) return m_font.get();
     ITextFont& font =
         m_document.CreateStandardFont(*m_standardFont, m_standardFont->IsSymbolic() ? "" : "PDFDocEncoding");
-    return CanShow(font, text) ? &font : nullptr;
+    return CanShow(font, text) ? &font : FindInstalledFont(text);
+}
+
+ITextFont* CDefaultAppearance::FindInstalledFont(std::u16string_view text) {
+    constexpr std::uint64_t kSearchCost = 64; // in bytes of the budget, for each character
+    if (m_standardFont->IsSymbolic() || HasMarks(text)) return nullptr;
+    // Those that fewest fonts have stand in front.
+    std::set<char16_t, std::greater<>> characters(text.begin(), text.end());
+    characters.erase(u'\n');
+    if (!m_document.GetDrawingBudget().Take(kSearchCost * characters.size())) return nullptr;
+    const auto collection = CLibrary::GetLibrary().GetInstalledFontCollection();
+    if (!collection) return nullptr;
+    const std::u16string wanted(characters.begin(), characters.end());
+    for (const CInstalledFont* installed : collection->FindFonts(wanted, *m_standardFont)) {
+        ITextFont* font = m_document.CreateFont(*installed, "Identity-H");
+        if (font && CanShow(*font, text)) return font;
+    }
+    return nullptr;
 }
 
 } // namespace PDF

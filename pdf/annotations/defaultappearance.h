@@ -22,11 +22,14 @@ public:
     // 0 for one that suits the text.
     [[nodiscard]] double GetFontSize() const { return m_fontSize; }
     [[nodiscard]] const CColorValue& GetColor() const { return m_color; }
-    // A font that has all characters of the text, line feeds aside, and looks the same everywhere; null when
-    // there is none. It lives as long as this object and the document.
+    // A font that has all characters of the text, line feeds aside, and looks the same everywhere: the form's
+    // own, a standard one, or one that is installed on this machine. Null when there is none. It lives as
+    // long as this object and the document's fonts.
     [[nodiscard]] ITextFont* FindFont(std::u16string_view text);
 
 private:
+    [[nodiscard]] ITextFont* FindInstalledFont(std::u16string_view text);
+
     CDocument& m_document;
     double m_fontSize = 0;
     CColorValue m_color{0};

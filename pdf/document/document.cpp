@@ -200,7 +200,7 @@ bool CDocument::Complete() {
     if (const CObjectPtr xmp = metadata.StoreXMP()) m_catalog.AddEntry("Metadata", xmp);
     StoreEmbeddedFiles();
     CompleteStructureTree();
-    const bool hasPages = m_pages->Store();
+    const bool hasPages = FinishFonts() && m_pages->Store();
     m_catalogLock.Release();
     return m_catalog.GetIndirect()->Store() && m_file->GetInfo().GetIndirect()->Store() && hasPages;
 }

@@ -19,6 +19,7 @@
 
 namespace PDF {
 
+struct CInstalledFont;
 struct CStandardFont;
 
 // Who may open a new document, and what for. Passwords alone allow everything.
@@ -109,10 +110,15 @@ public:
     [[nodiscard]] std::uint32_t TakeResourceNumber() override { return m_resourceNumber++; }
 
     // Fonts for text that the library writes into the document; see pdf/fonts/fontbuilder.h. Each is made
-    // once and lives as long as the document is open.
+    // once, and lives until they are finished.
     [[nodiscard]] ITextFont& CreateStandardFont(const CStandardFont& font, std::string_view encoding = {});
-    // By the name of a font that is installed on this machine, in any case; null when none can be read.
+    // By the name of a font that is installed on this machine, in any case; null when none can be read, or
+    // its maker forbids to embed it.
     [[nodiscard]] ITextFont* CreateFont(std::u16string_view name, std::string_view encoding);
+    [[nodiscard]] ITextFont* CreateFont(const CInstalledFont& font, std::string_view encoding);
+    // Embeds what the texts have shown of installed fonts. A new document does so when it closes; with an
+    // opened one, do it before the texts are read or copied. False when a font couldn't be written.
+    [[nodiscard]] bool FinishFonts();
 
     // Objects that the library has made for use in several places, by names of its own.
     [[nodiscard]] std::map<std::string, CObjectPtr>& GetSharedObjects() { return m_sharedObjects; }
@@ -157,8 +163,14 @@ private:
     bool m_isVersionKnown = false;
 
     CFontCache m_fonts;
-    // By the standard or installed font, and the encoding.
-    std::map<std::pair<const void*, std::string>, std::unique_ptr<ITextFont>> m_textFonts;
+    struct CTextFont {
+        const void* source; // the standard or installed font
+        std::string encoding;
+        std::unique_ptr<ITextFont> font; // null when it couldn't be made
+    };
+    template <typename TMake>
+    ITextFont* GetTextFont(const void* source, std::string_view encoding, TMake make);
+    std::vector<CTextFont> m_textFonts; // in the order in which they were made
     std::map<std::string, CObjectPtr> m_sharedObjects;
     common::Budget m_drawingBudget{kLeastDrawingBudget};
     common::Budget m_contentBudget{kLeastContentBudget};

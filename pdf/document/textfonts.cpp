@@ -4,6 +4,9 @@
 #include "pdf/document/document.h"
 #include "pdf/fonts/fontbuilder.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace PDF {
 namespace {
 
@@ -16,21 +19,35 @@ std::unique_ptr<CFontProgram> ReadFontProgram(const CInstalledFont& font, BSE::I
 
 } // namespace
 
+template <typename TMake>
+ITextFont* CDocument::GetTextFont(const void* source, std::string_view encoding, TMake make) {
+    for (const CTextFont& made : m_textFonts)
+        if (made.source == source && made.encoding == encoding) return made.font.get();
+    return m_textFonts.emplace_back(source, std::string(encoding), make()).font.get();
+}
+
 ITextFont& CDocument::CreateStandardFont(const CStandardFont& font, std::string_view encoding) {
-    auto& made = m_textFonts[{&font, std::string(encoding)}];
-    if (!made) made = MakeStandardFont(*m_file, font, encoding);
-    return *made;
+    return *GetTextFont(&font, encoding, [&] { return MakeStandardFont(*m_file, font, encoding); });
 }
 
 ITextFont* CDocument::CreateFont(std::u16string_view name, std::string_view encoding) {
     const auto collection = CLibrary::GetLibrary().GetInstalledFontCollection();
     const CInstalledFont* font = collection ? collection->FindFont(name) : nullptr;
-    if (!font) return nullptr;
-    auto& made = m_textFonts[{font, std::string(encoding)}];
-    if (made) return made.get();
-    if (const auto program = ReadFontProgram(*font, *m_file))
-        made = MakeInstalledFont(*m_file, *program, encoding);
-    return made.get();
+    return font ? CreateFont(*font, encoding) : nullptr;
+}
+
+ITextFont* CDocument::CreateFont(const CInstalledFont& font, std::string_view encoding) {
+    if (!font.mayBeEmbedded) return nullptr;
+    return GetTextFont(&font, encoding, [&]() -> std::unique_ptr<ITextFont> {
+        std::unique_ptr<CFontProgram> program = ReadFontProgram(font, *m_file);
+        return program ? MakeInstalledFont(*m_file, std::move(program), encoding) : nullptr;
+    });
+}
+
+bool CDocument::FinishFonts() {
+    const std::vector<CTextFont> fonts = std::exchange(m_textFonts, {});
+    return std::ranges::all_of(fonts,
+                               [](const CTextFont& made) { return !made.font || made.font->Finish(); });
 }
 
 } // namespace PDF

@@ -1,6 +1,7 @@
 #include "pdf/fonts/fontbuilder.h"
 
 #include "pdf/core/values.h"
+#include "pdf/fonts/fontdescriptor.h"
 #include "pdf/fonts/tounicode.h"
 #include "pdf/fonts/widthobjects.h"
 
@@ -17,7 +18,7 @@ int Round(double width) {
     return static_cast<int>(std::clamp(width, -32768.0, 32767.0) + 0.5);
 }
 
-class CBuiltFont final : public ITextFont {
+class CBuiltFont : public ITextFont {
 public:
     CBuiltFont(CObjectPtr object, std::size_t codes, int codeLength)
         : m_object(std::move(object)), m_codes(codes), m_codeLength(codeLength) {}
@@ -57,15 +58,105 @@ public:
     }
     void MarkUsed(int) override {} // there is no program to subset
 
-private:
+protected:
     struct CCode {
         std::uint32_t glyph = 0;
         double width = 0;
     };
     CObjectPtr m_object;
-    std::vector<CCode> m_codes;
+    mutable std::vector<CCode> m_codes;
     int m_codeLength;
+
+private:
     std::unordered_map<char16_t, int> m_characters;
+};
+
+// Embeds the glyphs of a program that its text has shown.
+class CEmbeddedFont final : public CBuiltFont {
+public:
+    CEmbeddedFont(CFile& file, CObjectPtr object, std::size_t codes, int codeLength,
+                  std::unique_ptr<CFontProgram> program)
+        : CBuiltFont(std::move(object), codes, codeLength), m_file(file), m_program(file.NewObject()),
+          m_characters(codes), m_isUsed(codes) {
+        m_program.SetProgram(std::move(program));
+    }
+
+    // Several characters may share a glyph: its text is the one that was asked for first. Some fonts have
+    // blank glyphs for what they can't show.
+    [[nodiscard]] int FindCode(char16_t character) const override {
+        const int code = CBuiltFont::FindCode(character);
+        if (code < 0 || m_characters[static_cast<std::size_t>(code)] != 0) return code;
+        m_characters[static_cast<std::size_t>(code)] = character;
+        std::uint32_t& glyph = m_codes[static_cast<std::size_t>(code)].glyph;
+        const bool isBlank = character <= u' ' || character == u'\u00A0' ||
+                             (character >= u'\u2000' && character <= u'\u200F') || character == u'\u3000';
+        if (!isBlank && !GetProgram().HasOutline(static_cast<std::uint16_t>(glyph))) glyph = 0;
+        return code;
+    }
+    void MarkUsed(int code) override { m_isUsed[static_cast<std::size_t>(code)] = true; }
+
+    [[nodiscard]] bool Finish() override {
+        const bool isComposite = m_codeLength > 1;
+        const unsigned use = isComposite ? kUsedByComposite : kUsedBySimple | kUsedBySymbolic;
+        MarkGlyphs();
+        (void)m_program.Subset(use); // unless all its glyphs are needed
+        GetProgram().Optimize(use);
+        const CObjectPtr descendant = m_object["DescendantFonts"][0];
+        const CObjectPtr descriptor = (isComposite ? descendant : m_object)["FontDescriptor"];
+        const std::u16string name =
+            GetProgram().GetSubsetTag() + u'+' + ConvertToUnicode(descriptor["FontName"].GetName());
+        GetProgram().SetFontName(name);
+        if (!m_program.Write()) return false;
+
+        descriptor.AddEntry("FontName", Make<CNameObject>(name));
+        descriptor.AddEntry(GetProgramKey(), m_program.GetObject());
+        m_object.AddEntry("BaseFont", Make<CNameObject>(isComposite ? name + u"-Identity-H" : name));
+        if (!isComposite) return true;
+        descendant.AddEntry("BaseFont", Make<CNameObject>(name));
+        descendant.AddEntry("W", ListUnusualWidths(descendant["DW"].GetInteger()));
+        m_object.AddEntry("ToUnicode", MakeToUnicode(name));
+        return true;
+    }
+
+private:
+    [[nodiscard]] CFontProgram& GetProgram() const { return *m_program.GetProgram(); }
+
+    // Readers take the codes of simple fonts as they are where names lead nowhere.
+    void MarkGlyphs() {
+        std::vector<bool>& glyphs = GetProgram().GetUsedGlyphs();
+        const auto encoded = GetProgram().GetEncodedGlyphs();
+        for (std::size_t code = 0; code < m_isUsed.size(); ++code) {
+            if (!m_isUsed[code]) continue;
+            glyphs[m_codes[code].glyph] = true;
+            if (m_codeLength == 1) glyphs[encoded[code]] = true;
+        }
+    }
+
+    [[nodiscard]] std::string_view GetProgramKey() const {
+        if (m_program.GetObject()["Subtype"]) return "FontFile3";
+        return GetProgram().GetOutlineFormat() == OutlineFormat::TrueType ? "FontFile2" : "FontFile";
+    }
+
+    [[nodiscard]] CObjectPtr ListUnusualWidths(int usualWidth) const {
+        std::vector<std::optional<double>> widths(m_codes.size());
+        for (std::size_t code = 0; code < widths.size(); ++code)
+            if (const int width = Round(m_codes[code].width * 1000); m_isUsed[code] && width != usualWidth)
+                widths[code] = width;
+        return MakeCIDWidths(widths);
+    }
+
+    [[nodiscard]] CObjectPtr MakeToUnicode(std::u16string_view name) const {
+        const CCMapEncoding encoding("Identity-H");
+        CToUnicode map(encoding);
+        for (std::size_t code = 0; code < m_isUsed.size(); ++code)
+            if (m_isUsed[code]) map.SetUnicode(static_cast<std::uint16_t>(code), m_characters[code]);
+        return m_file.NewStream(WriteToUnicode(map, encoding, name, m_isUsed));
+    }
+
+    CFile& m_file;
+    mutable CFontFile m_program;
+    mutable std::vector<char16_t> m_characters; // by code
+    std::vector<bool> m_isUsed;
 };
 
 // What an encoding has in other places than WinAnsiEncoding (ISO 32000-1, 9.6.6).
@@ -82,71 +173,79 @@ CObjectPtr MakeEncoding(const CEncoding& encoding) {
 // Writes the dictionaries of one installed font.
 class CInstalledFontBuilder {
 public:
-    CInstalledFontBuilder(CFile& file, const CFontProgram& program)
-        : m_file(file), m_program(program), m_name(program.GetFontName()), m_metrics(program.GetMetrics()),
-          m_widths(program.GetWidths()), m_unicodes(program.GetUnicodes()) {
-        m_widths.resize(program.GetGlyphCount());
-        m_unicodes.resize(program.GetGlyphCount());
+    CInstalledFontBuilder(CFile& file, std::unique_ptr<CFontProgram> program)
+        : m_file(file), m_program(std::move(program)), m_name(m_program->GetFontName()),
+          m_metrics(m_program->GetMetrics()), m_widths(m_program->GetWidths()),
+          m_unicodes(m_program->GetUnicodes()), m_ranges(m_program->GetCharacterRanges()) {
+        m_widths.resize(m_program->GetGlyphCount());
+        m_unicodes.resize(m_program->GetGlyphCount());
+        // Not all readers understand outlines that are wrapped as OpenType.
+        if (auto compact = m_program->ConvertToCFF()) m_program = std::move(compact);
         const double largest = m_widths.empty() ? 0 : *std::ranges::max_element(m_widths);
         m_largestWidth = Round(largest);
         m_defaultWidth = m_metrics.flags & kFixedPitch ? static_cast<int>(largest) : GetWidth(0);
     }
 
-    std::unique_ptr<ITextFont> BuildComposite(std::string_view encodingName) {
+    std::unique_ptr<ITextFont> BuildComposite() {
+        const bool isTrueType = m_program->GetOutlineFormat() == OutlineFormat::TrueType;
+        if (!isTrueType && !m_program->MakeCIDKeyed()) return nullptr;
         const CObjectPtr info = m_file.NewObject();
         info.AddEntry("Registry", Make<CStringObject>("Adobe"));
         info.AddEntry("Ordering", Make<CStringObject>("Identity"));
         info.AddEntry("Supplement", Make<CIntegerObject>(0));
 
-        const bool isTrueType = m_program.GetOutlineFormat() == OutlineFormat::TrueType;
-        const CObjectPtr descendant = MakeFont(isTrueType ? "CIDFontType2" : "CIDFontType0", m_name);
+        const CObjectPtr descendant = MakeFont(isTrueType ? "CIDFontType2" : "CIDFontType0");
         descendant.AddEntry("CIDSystemInfo", info);
         descendant.AddEntry("FontDescriptor", MakeDescriptor());
         descendant.AddEntry("DW", Make<CIntegerObject>(m_defaultWidth));
-        descendant.AddEntry("W", ListUnusualWidths());
+        if (isTrueType) descendant.AddEntry("CIDToGIDMap", Make<CNameObject>("Identity"));
 
-        const std::u16string suffix(encodingName.begin(), encodingName.end());
-        const CObjectPtr font = MakeFont("Type0", m_name + u'-' + suffix);
-        font.AddEntry("Encoding", Make<CNameObject>(encodingName));
+        const CObjectPtr font = MakeFont("Type0");
+        font.AddEntry("Encoding", Make<CNameObject>("Identity-H"));
         const CObjectPtr descendants = Make<CArrayObject>();
         descendants.Add(descendant);
         font.AddEntry("DescendantFonts", descendants);
-        font.AddEntry("ToUnicode", MakeToUnicode(encodingName));
 
-        auto built = std::make_unique<CBuiltFont>(font, m_widths.size(), 2);
+        // Codes are the numbers of the glyphs, unless the program has others for them.
+        const std::vector<std::uint16_t> codes =
+            isTrueType ? std::vector<std::uint16_t>() : m_program->GetGlyphCodes();
+        const auto getCode = [&codes](std::size_t glyph) { return codes.empty() ? glyph : codes[glyph]; };
+        const std::size_t count = codes.empty() ? m_widths.size() : m_program->GetCodeCount({});
+        auto built = std::make_unique<CEmbeddedFont>(m_file, font, count, 2, std::move(m_program));
         for (std::size_t glyph = 0; glyph < m_widths.size(); ++glyph) {
-            built->SetCode(glyph, static_cast<std::uint32_t>(glyph), GetWidth(glyph));
-            built->AddCharacter(m_unicodes[glyph], glyph);
+            built->SetCode(getCode(glyph), static_cast<std::uint32_t>(glyph), GetWidth(glyph));
+            built->AddCharacter(m_unicodes[glyph], getCode(glyph));
         }
         // Further characters that share a glyph with the one that it is known by.
-        for (const CCharacterRange& range : m_program.GetCharacterRanges())
+        for (const CCharacterRange& range : m_ranges)
             for (std::uint32_t i = 0; i <= static_cast<std::uint32_t>(range.last - range.first); ++i)
-                built->AddCharacter(static_cast<char16_t>(range.first + i), range.glyph + i);
+                built->AddCharacter(static_cast<char16_t>(range.first + i), getCode(range.glyph + i));
         return built;
     }
 
     std::unique_ptr<ITextFont> BuildSimple(std::string_view encodingName) {
-        const bool isTrueType = m_program.GetOutlineFormat() == OutlineFormat::TrueType;
-        const CObjectPtr font = MakeFont(isTrueType ? "TrueType" : "Type1", m_name);
+        if (m_program->GetOutlineFormat() == OutlineFormat::CFF && m_program->IsCIDKeyed()) return nullptr;
+        const bool isTrueType = m_program->GetOutlineFormat() == OutlineFormat::TrueType;
+        const CObjectPtr font = MakeFont(isTrueType ? "TrueType" : "Type1");
         font.AddEntry("FontDescriptor", MakeDescriptor());
         const bool isSymbolic = (m_metrics.flags & kSymbolic) != 0;
         const auto encoding = isSymbolic ? nullptr : CEncoding::Create(encodingName);
         if (encoding) font.AddEntry("Encoding", MakeEncoding(*encoding));
 
-        std::vector<std::uint16_t> glyphs = m_program.GetCodeGlyphMap(
+        std::vector<std::uint16_t> glyphs = m_program->GetCodeGlyphMap(
             kSimpleCodes, isSymbolic,
             encoding ? encoding->GetGlyphNames() : std::span<const std::string_view>());
         glyphs.resize(kSimpleCodes, kNoGlyph);
         std::vector<char16_t> characters(kSimpleCodes);
         if (encoding) encoding->GetUnicodes(characters);
         // Glyphs without names.
-        for (const CCharacterRange& range : m_program.GetCharacterRanges())
+        for (const CCharacterRange& range : m_ranges)
             for (std::size_t code = kFirstCode; code < kSimpleCodes; ++code)
                 if (glyphs[code] == kNoGlyph && characters[code] >= range.first &&
                     characters[code] <= range.last)
                     glyphs[code] = static_cast<std::uint16_t>(range.glyph + (characters[code] - range.first));
 
-        auto built = std::make_unique<CBuiltFont>(font, kSimpleCodes, 1);
+        auto built = std::make_unique<CEmbeddedFont>(m_file, font, kSimpleCodes, 1, std::move(m_program));
         const CObjectPtr widths = Make<CArrayObject>();
         for (std::size_t code = kFirstCode; code < kSimpleCodes; ++code) {
             const std::size_t glyph = glyphs[code] < m_widths.size() ? glyphs[code] : 0;
@@ -165,11 +264,11 @@ private:
         return glyph < m_widths.size() ? Round(m_widths[glyph]) : 0;
     }
 
-    CObjectPtr MakeFont(std::string_view subtype, std::u16string_view name) {
+    CObjectPtr MakeFont(std::string_view subtype) {
         const CObjectPtr font = m_file.NewObject();
         font.AddEntry("Type", Make<CNameObject>("Font"));
         font.AddEntry("Subtype", Make<CNameObject>(subtype));
-        font.AddEntry("BaseFont", Make<CNameObject>(name));
+        font.AddEntry("BaseFont", Make<CNameObject>(m_name));
         return font;
     }
 
@@ -200,32 +299,13 @@ private:
         return descriptor;
     }
 
-    [[nodiscard]] CObjectPtr ListUnusualWidths() const {
-        std::vector<std::optional<double>> widths(m_widths.size());
-        for (std::size_t glyph = 0; glyph < widths.size(); ++glyph)
-            if (GetWidth(glyph) != m_defaultWidth) widths[glyph] = GetWidth(glyph);
-        return MakeCIDWidths(widths);
-    }
-
-    CObjectPtr MakeToUnicode(std::string_view encodingName) {
-        const CCMapEncoding encoding(encodingName);
-        CToUnicode map(encoding);
-        for (std::size_t glyph = 0; glyph < m_unicodes.size(); ++glyph) {
-            const auto code = static_cast<std::uint16_t>(glyph);
-            if (m_unicodes[glyph] != 0) map.AddRange(code, code, std::u16string_view(&m_unicodes[glyph], 1));
-        }
-        map.Normalize();
-        const std::string text =
-            WriteToUnicode(map, encoding, m_name, {}, static_cast<std::uint32_t>(m_unicodes.size()));
-        return m_file.NewStream(text);
-    }
-
     CFile& m_file;
-    const CFontProgram& m_program;
+    std::unique_ptr<CFontProgram> m_program;
     std::u16string m_name;
     CFontMetrics m_metrics;
     std::vector<double> m_widths;
     std::vector<char16_t> m_unicodes;
+    std::vector<CCharacterRange> m_ranges;
     int m_largestWidth = 0;
     int m_defaultWidth = 0;
 };
@@ -256,12 +336,12 @@ std::unique_ptr<ITextFont> MakeStandardFont(CFile& file, const CStandardFont& fo
     return built;
 }
 
-std::unique_ptr<ITextFont> MakeInstalledFont(CFile& file, const CFontProgram& program,
+std::unique_ptr<ITextFont> MakeInstalledFont(CFile& file, std::unique_ptr<CFontProgram> program,
                                              std::string_view encoding) {
-    CInstalledFontBuilder builder(file, program);
+    const bool isType1 = program->GetOutlineFormat() == OutlineFormat::Type1;
+    CInstalledFontBuilder builder(file, std::move(program));
     if (encoding != "Identity-H") return builder.BuildSimple(encoding);
-    return program.GetOutlineFormat() == OutlineFormat::Type1 ? builder.BuildSimple("WinAnsiEncoding")
-                                                              : builder.BuildComposite(encoding);
+    return isType1 ? builder.BuildSimple("WinAnsiEncoding") : builder.BuildComposite();
 }
 
 } // namespace PDF

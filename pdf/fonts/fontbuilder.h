@@ -11,18 +11,18 @@
 
 namespace PDF {
 
-// Both write a new font dictionary into the file. It names the font and embeds nothing: readers take their
-// own font of that name.
-//
-// The name of an encoding is one that CEncoding::Create knows.
+// Both write a new font dictionary into the file. The name of an encoding is one that CEncoding::Create
+// knows.
 
-// Without the name of an encoding the font keeps its own.
+// Nothing is embedded, since all readers have these fonts. Without the name of an encoding the font keeps its
+// own.
 [[nodiscard]] std::unique_ptr<ITextFont> MakeStandardFont(CFile& file, const CStandardFont& font,
                                                           std::string_view encoding);
 
-// Composite for "Identity-H", whose codes are the numbers of the program's glyphs; but Type 1 fonts are
-// always simple and take WinAnsiEncoding instead. Symbolic fonts keep their own encoding.
-[[nodiscard]] std::unique_ptr<ITextFont> MakeInstalledFont(CFile& file, const CFontProgram& program,
+// Its last step embeds the glyphs that were shown. Composite for "Identity-H"; but Type 1 fonts are always
+// simple and take WinAnsiEncoding instead. Symbolic fonts keep their own encoding. Null when the program
+// can't be cut down to a part of its glyphs.
+[[nodiscard]] std::unique_ptr<ITextFont> MakeInstalledFont(CFile& file, std::unique_ptr<CFontProgram> program,
                                                            std::string_view encoding);
 
 } // namespace PDF

@@ -30,6 +30,8 @@ public:
     [[nodiscard]] virtual std::string GetBytes(int code) const = 0;
     // The glyph is needed when the font is subset.
     virtual void MarkUsed(int code) = 0;
+    // Completes the font, once all text in it has been written. False when it couldn't be.
+    [[nodiscard]] virtual bool Finish() { return true; }
     // The fonts that belong together with this one, or null.
     [[nodiscard]] virtual ITextFontFamily* GetFamily() const { return nullptr; }
 };

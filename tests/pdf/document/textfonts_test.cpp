@@ -88,17 +88,26 @@ protected:
 
 } // namespace
 
-TEST_F(TextFonts, ShowInstalledGlyphsByTheirNumbers) {
+TEST_F(TextFonts, EmbedTheInstalledGlyphsThatTheyShow) {
     ITextFont* font = m_document.CreateFont(u"squares(OWN)", "Identity-H");
     ASSERT_TRUE(font);
     EXPECT_EQ(m_document.CreateFont(u"Squares(own)", "Identity-H"), font);
     EXPECT_FALSE(m_document.CreateFont(u"Circles", "Identity-H"));
-    const CObjectPtr descendant = font->GetObject()["DescendantFonts"][0];
-    EXPECT_EQ(descendant["DW"].GetInteger(), 500);
-    EXPECT_EQ(descendant["W"][0].GetInteger(), 1);
-    EXPECT_EQ(descendant["W"][1].GetSize(), 7);
     EXPECT_EQ(font->FindCode(u'\u0418'), -1);
     EXPECT_EQ(WriteAndRead(*font, u"A\u0416\u0417\u00E9"), "A\u0416\u0417\u00E9");
+
+    CDocument copy;
+    ASSERT_TRUE(copy.Open(m_output));
+    const CObjectPtr dictionary = copy.GetPage(1).GetResources()["Font"]["F0"];
+    const CObjectPtr widths = dictionary["DescendantFonts"][0]["W"];
+    EXPECT_EQ(widths.GetSize(), 4);
+    EXPECT_EQ(widths[0].GetInteger(), 2);
+    EXPECT_EQ(widths[3].GetSize(), 3);
+    const CFont* written = copy.GetFonts().Get(dictionary);
+    ASSERT_TRUE(written && written->GetProgram());
+    EXPECT_TRUE(written->IsSubset());
+    for (std::uint16_t glyph = 1; glyph <= kCharacters.size(); ++glyph)
+        EXPECT_EQ(written->GetProgram()->HasOutline(glyph), glyph == 2 || glyph >= 5) << glyph;
 }
 
 TEST_F(TextFonts, ShowInstalledGlyphsByWinAnsiCodes) {
