@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <new>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -69,7 +70,7 @@ CAnalysis CAnalysisPass::Run() {
         m_content.AddPart(page.GetObject()["Thumb"]);
         page.Unload();
     }
-    if (!m_document.FinishFonts()) throw std::bad_alloc();
+    if (!m_document.FinishFonts()) throw std::bad_alloc(); // nothing else can go wrong there
     AnalyzeDrawnAppearances();
     AnalyzeTemplates();
     AnalyzeNamedAppearances();

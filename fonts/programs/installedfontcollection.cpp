@@ -19,6 +19,10 @@ std::u16string GetKey(std::u16string_view name) {
     return key;
 }
 
+bool CanShow(const CInstalledFont& font, std::u16string_view characters) {
+    return font.mayBeEmbedded && font.HasCharacters(characters);
+}
+
 // Between the looks of a font and those that its name promises.
 double GetDifference(const CFontCharacteristics& font, std::u16string_view name) {
     const auto has = [name](std::u16string_view part) { return name.find(part) != name.npos; };
@@ -49,23 +53,29 @@ const CInstalledFont* CInstalledFontCollection::FindFont(std::u16string_view nam
     return LookUp(name);
 }
 
-std::vector<const CInstalledFont*> CInstalledFontCollection::FindFonts(std::u16string_view characters,
-                                                                       const CStandardFont& standardFont) {
+std::vector<const CInstalledFont*>
+CInstalledFontCollection::FindSubstitutes(std::u16string_view characters, const CStandardFont& standardFont) {
     const std::lock_guard lock(m_lock);
-    std::vector<const CInstalledFont*> fonts;
-    const auto add = [&](const CInstalledFont& font) {
-        if (font.mayBeEmbedded && font.HasCharacters(characters)) fonts.push_back(&font);
-    };
     const CStandardFont& plain = GetStandardFontSubstitute(u"Arial" + std::u16string(standardFont.name), 0);
+    std::vector<const CInstalledFont*> fonts;
     for (const CStandardFont* wanted : {&standardFont, &plain})
         for (const std::u16string_view name : ListNames(*wanted))
-            if (const CInstalledFont* font = LookUp(name)) add(*font);
-    const auto named = static_cast<std::ptrdiff_t>(fonts.size());
-    for (const CInstalledFont& font : m_fonts) add(font);
+            if (const CInstalledFont* font = LookUp(name); font && CanShow(*font, characters))
+                fonts.push_back(font);
+    return fonts;
+}
+
+std::vector<const CInstalledFont*>
+CInstalledFontCollection::FindSimilarFonts(std::u16string_view characters,
+                                           const CStandardFont& standardFont) {
+    const std::lock_guard lock(m_lock);
+    if (m_fonts.empty()) AddDefaultFolders();
+    std::vector<const CInstalledFont*> fonts;
+    for (const CInstalledFont& font : m_fonts)
+        if (CanShow(font, characters)) fonts.push_back(&font);
     // Equals stay in the order of their folders and files, which is the same every time.
-    std::ranges::stable_sort(fonts.begin() + named, fonts.end(), {}, [&](const CInstalledFont* font) {
-        return GetDifference(*font, standardFont.name);
-    });
+    std::ranges::stable_sort(
+        fonts, {}, [&](const CInstalledFont* font) { return GetDifference(*font, standardFont.name); });
     return fonts;
 }
 

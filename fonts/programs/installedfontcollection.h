@@ -21,11 +21,13 @@ public:
     // and there is none yet. By PostScript name, or by family and style as in "Arial,Bold"; case doesn't
     // matter. Null when there is none.
     [[nodiscard]] const CInstalledFont* FindFont(std::u16string_view name);
-    // Those that may be embedded and have all these characters: first what goes by the names of the standard
-    // font, then by those of Helvetica, then the others, those that look most like it in front. Some stand
-    // there twice.
-    [[nodiscard]] std::vector<const CInstalledFont*> FindFonts(std::u16string_view characters,
-                                                               const CStandardFont& standardFont);
+    // These two find fonts that may be embedded and have all the characters, the best one first: those that
+    // go by the names of a standard font, or of Helvetica where these lack a letter;
+    [[nodiscard]] std::vector<const CInstalledFont*> FindSubstitutes(std::u16string_view characters,
+                                                                     const CStandardFont& standardFont);
+    // or any fonts, those in front that look most like it.
+    [[nodiscard]] std::vector<const CInstalledFont*> FindSimilarFonts(std::u16string_view characters,
+                                                                      const CStandardFont& standardFont);
     // With all folders below it. A folder that was added before isn't read again.
     void AddFolder(std::u16string_view folder);
 

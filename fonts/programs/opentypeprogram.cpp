@@ -88,8 +88,7 @@ bool CFontProgramOpenType::Subset(unsigned use) {
 }
 
 std::unique_ptr<CFontProgram> CFontProgramOpenType::ConvertToCFF() const {
-    const auto program = m_outlines->Write();
-    return program ? CFontProgramCFF::Read(program->data, m_outlines->GetFont().steps) : nullptr;
+    return std::make_unique<CFontProgramCFF>(m_outlines->GetFont());
 }
 
 void CFontProgramOpenType::SetFontName(std::u16string_view name) {

@@ -192,9 +192,12 @@ ITextFont* CDefaultAppearance::FindInstalledFont(std::u16string_view text) {
     const auto collection = CLibrary::GetLibrary().GetInstalledFontCollection();
     if (!collection) return nullptr;
     const std::u16string wanted(characters.begin(), characters.end());
-    for (const CInstalledFont* installed : collection->FindFonts(wanted, *m_standardFont)) {
-        ITextFont* font = m_document.CreateFont(*installed, "Identity-H");
-        if (font && CanShow(*font, text)) return font;
+    using TFonts = CInstalledFontCollection;
+    for (const auto find : {&TFonts::FindSubstitutes, &TFonts::FindSimilarFonts}) {
+        for (const CInstalledFont* installed : (*collection.*find)(wanted, *m_standardFont)) {
+            ITextFont* font = m_document.CreateFont(*installed, "Identity-H");
+            if (font && CanShow(*font, text)) return font;
+        }
     }
     return nullptr;
 }

@@ -10,10 +10,17 @@
 namespace PDF {
 namespace {
 
-std::unique_ptr<CFontProgram> ReadFontProgram(const CInstalledFont& font, BSE::IErrorContext& errors) {
+constexpr std::int64_t kLargestFile = 256 << 20;
+
+std::unique_ptr<CFontProgram> ReadFontProgram(const CInstalledFont& font, BSE::IErrorContext& errors,
+                                              common::Budget& budget) {
+    constexpr int kBytesAtOnce = 32; // which take as long as one that is drawn
     const auto file = BSE::MakeObject<BSE::CFileStream>(font.path, BSE::FileMode::Read, &errors);
-    std::vector<std::uint8_t> data;
-    if (!file->IsValid() || !file->ReadToEnd(data)) return nullptr;
+    if (!file->IsValid() || file->GetLength() <= 0 || file->GetLength() > kLargestFile) return nullptr;
+    const auto size = static_cast<std::uint64_t>(file->GetLength());
+    if (!budget.Take(size / kBytesAtOnce)) return nullptr;
+    std::vector<std::uint8_t> data(size);
+    if (file->ReadAll(data.data(), size) != size) return nullptr;
     return CFontProgram::Create(data, font.postScriptName);
 }
 
@@ -39,7 +46,7 @@ ITextFont* CDocument::CreateFont(std::u16string_view name, std::string_view enco
 ITextFont* CDocument::CreateFont(const CInstalledFont& font, std::string_view encoding) {
     if (!font.mayBeEmbedded) return nullptr;
     return GetTextFont(&font, encoding, [&]() -> std::unique_ptr<ITextFont> {
-        std::unique_ptr<CFontProgram> program = ReadFontProgram(font, *m_file);
+        std::unique_ptr<CFontProgram> program = ReadFontProgram(font, *m_file, m_drawingBudget);
         return program ? MakeInstalledFont(*m_file, std::move(program), encoding) : nullptr;
     });
 }

@@ -64,7 +64,7 @@ protected:
         double width = 0;
     };
     CObjectPtr m_object;
-    mutable std::vector<CCode> m_codes;
+    std::vector<CCode> m_codes;
     int m_codeLength;
 
 private:
@@ -77,21 +77,23 @@ public:
     CEmbeddedFont(CFile& file, CObjectPtr object, std::size_t codes, int codeLength,
                   std::unique_ptr<CFontProgram> program)
         : CBuiltFont(std::move(object), codes, codeLength), m_file(file), m_program(file.NewObject()),
-          m_characters(codes), m_isUsed(codes) {
+          m_shown(codes), m_isUsed(codes) {
         m_program.SetProgram(std::move(program));
     }
 
-    // Several characters may share a glyph: its text is the one that was asked for first. Some fonts have
-    // blank glyphs for what they can't show.
+    // Several characters may share a glyph, whose text is the first one that was asked for.
     [[nodiscard]] int FindCode(char16_t character) const override {
         const int code = CBuiltFont::FindCode(character);
-        if (code < 0 || m_characters[static_cast<std::size_t>(code)] != 0) return code;
-        m_characters[static_cast<std::size_t>(code)] = character;
-        std::uint32_t& glyph = m_codes[static_cast<std::size_t>(code)].glyph;
-        const bool isBlank = character <= u' ' || character == u'\u00A0' ||
-                             (character >= u'\u2000' && character <= u'\u200F') || character == u'\u3000';
-        if (!isBlank && !GetProgram().HasOutline(static_cast<std::uint16_t>(glyph))) glyph = 0;
+        if (code < 0 || m_shown[static_cast<std::size_t>(code)].character != 0) return code;
+        const auto glyph = static_cast<std::uint16_t>(m_codes[static_cast<std::size_t>(code)].glyph);
+        m_shown[static_cast<std::size_t>(code)] = {character,
+                                                   IsBlank(character) || GetProgram().HasOutline(glyph)};
         return code;
+    }
+    // Some fonts have blank glyphs for what they can't show, and some are damaged.
+    [[nodiscard]] std::optional<std::uint32_t> GetGlyph(int code) const override {
+        const auto glyph = CBuiltFont::GetGlyph(code);
+        return glyph && !m_shown[static_cast<std::size_t>(code)].isSound ? 0 : glyph;
     }
     void MarkUsed(int code) override { m_isUsed[static_cast<std::size_t>(code)] = true; }
 
@@ -119,6 +121,15 @@ public:
     }
 
 private:
+    struct CShown {
+        char16_t character = 0;
+        bool isSound = true;
+    };
+
+    [[nodiscard]] static bool IsBlank(char16_t character) {
+        return character <= u' ' || character == u'\u00A0' || character == u'\u3000' ||
+               (character >= u'\u2000' && character <= u'\u200F');
+    }
     [[nodiscard]] CFontProgram& GetProgram() const { return *m_program.GetProgram(); }
 
     // Readers take the codes of simple fonts as they are where names lead nowhere.
@@ -128,7 +139,7 @@ private:
         for (std::size_t code = 0; code < m_isUsed.size(); ++code) {
             if (!m_isUsed[code]) continue;
             glyphs[m_codes[code].glyph] = true;
-            if (m_codeLength == 1) glyphs[encoded[code]] = true;
+            if (m_codeLength == 1 && encoded[code] < glyphs.size()) glyphs[encoded[code]] = true;
         }
     }
 
@@ -149,13 +160,13 @@ private:
         const CCMapEncoding encoding("Identity-H");
         CToUnicode map(encoding);
         for (std::size_t code = 0; code < m_isUsed.size(); ++code)
-            if (m_isUsed[code]) map.SetUnicode(static_cast<std::uint16_t>(code), m_characters[code]);
+            if (m_isUsed[code]) map.SetUnicode(static_cast<std::uint16_t>(code), m_shown[code].character);
         return m_file.NewStream(WriteToUnicode(map, encoding, name, m_isUsed));
     }
 
     CFile& m_file;
     mutable CFontFile m_program;
-    mutable std::vector<char16_t> m_characters; // by code
+    mutable std::vector<CShown> m_shown; // by code, as far as somebody has asked
     std::vector<bool> m_isUsed;
 };
 
@@ -184,6 +195,12 @@ public:
         const double largest = m_widths.empty() ? 0 : *std::ranges::max_element(m_widths);
         m_largestWidth = Round(largest);
         m_defaultWidth = m_metrics.flags & kFixedPitch ? static_cast<int>(largest) : GetWidth(0);
+    }
+
+    // Damages in the sign for missing glyphs, which stays in any case, are the only ones that matter yet.
+    [[nodiscard]] bool CanSubset() {
+        m_program->GetUsedGlyphs()[0] = true;
+        return m_program->AddComponentGlyphs();
     }
 
     std::unique_ptr<ITextFont> BuildComposite() {
@@ -340,6 +357,7 @@ std::unique_ptr<ITextFont> MakeInstalledFont(CFile& file, std::unique_ptr<CFontP
                                              std::string_view encoding) {
     const bool isType1 = program->GetOutlineFormat() == OutlineFormat::Type1;
     CInstalledFontBuilder builder(file, std::move(program));
+    if (!builder.CanSubset()) return nullptr;
     if (encoding != "Identity-H") return builder.BuildSimple(encoding);
     return isType1 ? builder.BuildSimple("WinAnsiEncoding") : builder.BuildComposite();
 }

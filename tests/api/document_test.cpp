@@ -371,6 +371,17 @@ TEST_F(Document, IsHandledByTheProgramAsUsersOfAShellExpect) {
     for (const auto& [script, printed] : cases) EXPECT_EQ(RunScript(script), printed) << script;
 }
 
+// Whichever fonts this machine has, the list beside the library knows one with serifs for this field.
+TEST_F(Document, GetsTheLettersOfOtherAlphabetsFromTheMachine) {
+    std::ofstream(In(), std::ios::binary) << SpellFile(
+        {"<</Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Annots[4 0 R]>>",
+         "<</Subtype/Widget/FT/Tx/T(t)/V<FEFF014100F30064017A>/DA(/TiRo 9 Tf)/Rect[0 0 99 20]>>"});
+    (void)RunScript("XDG_CACHE_HOME=$PWD $o Strip=128 in.pdf out.pdf");
+    EXPECT_EQ(RunScript("pdftotext out.pdf - | head -1"), "\u0141\u00F3d\u017A\n");
+    EXPECT_NE(RunScript("pdffonts out.pdf").find("Serif"), std::string::npos);
+}
+
 TEST_F(Document, ThatClaimsPDFAIsNotEncryptedOverAnotherFile) {
     std::ofstream(Out(), std::ios::binary) << "precious";
     const Handle handle = Create();

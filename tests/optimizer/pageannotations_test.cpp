@@ -1,4 +1,6 @@
 #include "base/errorcodes.h"
+#include "pdf/core/library.h"
+#include "tests/fonts/programs/ownfonts.h"
 #include "tests/optimizer/savedpages.h"
 
 using namespace PDF;
@@ -127,6 +129,34 @@ TEST(PageAnnotations, AreNotBroughtAlongByWhatRefersToThem) {
     EXPECT_EQ(saved.GetPage(1)["Annots"].GetSize(), 1);
     EXPECT_FALSE(saved.GetPage(1)["Annots"][0]["Kin"]);
     EXPECT_TRUE(saved.GetDocument().GetAcroForm()["Fields"][0]["T"]);
+}
+
+// What the standard fonts lack comes from a font of this machine. Others may not have it, so it is embedded:
+// once, with the letters of all these texts.
+TEST(PageAnnotations, ShareTheInstalledFontThatHasTheirLetters) {
+    CLibrary::GetLibrary().SetServices({.createFontCollection = &InstallSquares});
+    CSaved saved(
+        {"/Annots[4 0 R 5 0 R 6 0 R 7 0 R]"},
+        {"<</Subtype/Widget/FT/Tx/V<FEFF0416>/Rect[0 0 99 9]>>",
+         "<</Subtype/FreeText/DA(/Helv 9 Tf)/Contents<FEFF04170041>/Rect[0 20 99 29]>>",
+         "<</Subtype/Widget/FT/Tx/V<FEFF04160418>/Rect[0 40 99 49]>>",  // one letter is missing
+         "<</Subtype/Widget/FT/Tx/V<FEFF04160301>/Rect[0 60 99 69]>>"}, // an accent, to be placed
+        [](COptions& options) { options.strip = kAllAnnotations; },
+        "/AcroForm<</Fields[4 0 R 6 0 R 7 0 R]>>");
+    CLibrary::GetLibrary().SetServices({});
+    EXPECT_EQ(saved.GetPage(1)["Annots"].GetSize(), 2);
+    EXPECT_EQ(saved.GetLastCode(), PDF_OPT_E_ANNOTAPPEAR);
+    const CObjectPtr forms = saved.GetPage(1)["Resources"]["XObject"];
+    const CObjectPtr dictionary = forms["X0"]["Resources"]["Font"]["F0"];
+    EXPECT_EQ(dictionary, forms["X1"]["Resources"]["Font"]["F1"]);
+    const CFont* font = saved.GetDocument().GetFonts().Get(dictionary);
+    ASSERT_TRUE(font && font->GetProgram());
+    for (std::uint16_t glyph = 1; glyph <= kSquares.size(); ++glyph) {
+        const char16_t character = kSquares[glyph - 1u];
+        const bool isShown = character == u'A' || character >= u'\u0416';
+        EXPECT_EQ(font->GetProgram()->HasOutline(glyph), isShown) << glyph;
+        EXPECT_EQ(font->GetUnicode(glyph) == character, isShown) << glyph;
+    }
 }
 
 // A form whose values are no text, and a film. What is left of the form keeps them working.

@@ -1,28 +1,23 @@
-#include "../../platform/testfolder.h"
-#include "../formats/testfont.h"
-
 #include "fonts/programs/fontcache.h"
-#include "fonts/programs/installedfontcollection.h"
+#include "tests/fonts/programs/ownfonts.h"
 
 #include <gtest/gtest.h>
+
+#include <sys/stat.h>
 
 using namespace PDF;
 
 namespace {
 
-std::string MakeNamedFont(std::u16string_view family, std::u16string_view style) {
-    TTF::CTTF font = CTestFont().AddSquare(10).Make();
-    TTF::CName name;
-    name.AddWindowsName(1, family);
-    name.AddWindowsName(2, style);
-    font.SetTable("name", name.Write());
+std::string MakeNamedFont(std::u16string_view family, std::u16string_view style,
+                          std::u16string_view characters = u"", std::uint16_t weight = 700,
+                          std::uint16_t fsType = 0) {
     TTF::COS2 os2;
-    os2.usWeightClass = 700;
+    os2.usWeightClass = weight;
+    os2.fsType = fsType;
     os2.sCapHeight = 712;
     os2.sFamilyClass = 0x0102;
-    font.SetTable("OS/2", os2.Write());
-    const std::vector<std::uint8_t> file = font.Write();
-    return {file.begin(), file.end()};
+    return SpellFontFile(family, style, characters, os2);
 }
 
 class InstalledFonts : public testing::Test {
@@ -34,6 +29,7 @@ protected:
         m_folder.Write("fonts/inner/a.TTF", MakeNamedFont(u"Other", u"regular"));
         m_folder.Write("fonts/broken.otf", "OTTO");
         m_folder.Write("fonts/readme.txt", "no font");
+        EXPECT_EQ(mkfifo(m_folder.Bytes("fonts/pipe.ttf").c_str(), 0600), 0); // nobody writes into it
         std::filesystem::create_symlink("..", m_folder.Bytes("fonts/inner/circle"));
     }
     ~InstalledFonts() override { unsetenv("XDG_CACHE_HOME"); }
@@ -82,4 +78,35 @@ TEST_F(InstalledFonts, AreRememberedUntilFilesComeOrGo) {
     EXPECT_FALSE(ReadFontCache(folder, ListFontFiles(folder)));
     EXPECT_TRUE(Find(u"New"));
     EXPECT_TRUE(ReadFontCache(folder, ListFontFiles(folder)));
+}
+
+TEST_F(InstalledFonts, AreFoundByTheirCharacters) {
+    m_folder.Write("fonts/c.ttf", MakeNamedFont(u"Greek", u"Bold", u"abc\u03B1\u03B2\u03B4"));
+    m_folder.Write("fonts/d.ttf", MakeNamedFont(u"Greek", u"", u"abc\u03B1\u03B2\u03B4", 400));
+    m_folder.Write("fonts/e.ttf", MakeNamedFont(u"Second", u"", u"\u03B1", 400));
+    m_folder.Write("fonts/no.ttf", MakeNamedFont(u"Restricted", u"", u"\u03B3", 400, 2));
+    m_folder.Write("fonts/whole.ttf", MakeNamedFont(u"Whole", u"", u"\u03B3", 400, 0x100));
+    m_folder.Write("fonts/symbols.ttf", MakeNamedFont(u"Symbols", u"", u"\uF041", 400));
+    const struct {
+        std::u16string_view characters;
+        std::u16string_view like;
+        std::u16string_view fonts;
+    } cases[] = {
+        {u"\u03B1", u"Helvetica", u"Greek Second Greek,Bold "},
+        {u"\u03B1", u"Times-Bold", u"Greek,Bold Greek Second "},
+        {u"c\u03B4", u"Helvetica", u"Greek Greek,Bold "},
+        {u"d\u03B1", u"Helvetica", u""},
+        {u"\u03B3", u"Helvetica", u""}, // their makers forbid it
+        {u"\uF041", u"Helvetica", u""}, // nobody knows what it means
+    };
+    for (const bool isCached : {false, true}) {
+        ASSERT_TRUE(Find(u"Greek"));
+        for (const auto& c : cases) {
+            std::u16string found;
+            for (const CInstalledFont* font :
+                 m_collection->FindSimilarFonts(c.characters, *FindStandardFont(c.like)))
+                found += font->displayName + u' ';
+            EXPECT_EQ(found, c.fonts) << isCached;
+        }
+    }
 }

@@ -1,12 +1,10 @@
 // Text in the fonts that a document makes for it, as other programs read it.
-#include "fonts/programs/installedfontcollection.h"
 #include "fonts/programs/standardfonts.h"
 #include "pdf/content/contentgeneratorex.h"
 #include "pdf/core/library.h"
 #include "pdf/document/document.h"
-#include "tests/fonts/formats/testfont.h"
+#include "tests/fonts/programs/ownfonts.h"
 #include "tests/pdf/core/memoryfile.h"
-#include "tests/platform/testfolder.h"
 
 #include <gtest/gtest.h>
 
@@ -21,37 +19,10 @@ const TestFolder& GetFolder() {
     return folder;
 }
 
-// One TrueType font is installed. Its glyphs stand in the order of these characters.
-constexpr std::u16string_view kCharacters = u" ABC\u00E9\u0416\u0417";
-
-std::shared_ptr<CInstalledFontCollection> InstallFont() {
-    CTestFont builder;
-    builder.AddSquare(500);
-    std::vector<TTF::CMapping> mappings;
-    for (const char16_t character : kCharacters) {
-        mappings.push_back({character, static_cast<std::uint16_t>(mappings.size() + 1)});
-        builder.AddSquare(static_cast<std::int16_t>(character == u' ' ? 0 : 400));
-    }
-    TTF::CTTF font = builder.Map(3, 1, mappings).Make();
-    TTF::CName name;
-    name.AddWindowsName(1, u"Squares (own)");
-    name.AddWindowsName(2, u"Regular");
-    name.AddWindowsName(4, u"Squares (own)");
-    font.SetTable("name", name.Write());
-    font.SetTable("OS/2", TTF::COS2().Write());
-    const std::vector<std::uint8_t> file = font.Write();
-    std::filesystem::create_directories(GetFolder().Bytes("fonts"));
-    GetFolder().Write("fonts/squares.ttf", std::string(file.begin(), file.end()));
-    setenv("XDG_CACHE_HOME", GetFolder().Bytes("cache").c_str(), 1);
-    auto collection = CInstalledFontCollection::Create();
-    collection->AddFolder(GetFolder().Path("fonts"));
-    return collection;
-}
-
 class TextFonts : public testing::Test {
 protected:
     TextFonts() {
-        CLibrary::GetLibrary().SetServices({.createFontCollection = &InstallFont});
+        CLibrary::GetLibrary().SetServices({.createFontCollection = &InstallSquares});
         m_document.Create(m_output);
     }
     ~TextFonts() override { CLibrary::GetLibrary().SetServices({}); }
@@ -106,7 +77,7 @@ TEST_F(TextFonts, EmbedTheInstalledGlyphsThatTheyShow) {
     const CFont* written = copy.GetFonts().Get(dictionary);
     ASSERT_TRUE(written && written->GetProgram());
     EXPECT_TRUE(written->IsSubset());
-    for (std::uint16_t glyph = 1; glyph <= kCharacters.size(); ++glyph)
+    for (std::uint16_t glyph = 1; glyph <= kSquares.size(); ++glyph)
         EXPECT_EQ(written->GetProgram()->HasOutline(glyph), glyph == 2 || glyph >= 5) << glyph;
 }
 
