@@ -12,10 +12,10 @@ namespace {
 
 constexpr std::int64_t kLargestFile = 256 << 20;
 
-std::unique_ptr<CFontProgram> ReadFontProgram(const CInstalledFont& font, BSE::IErrorContext& errors,
-                                              common::Budget& budget) {
+// Nobody is told of a file that can't be read: there may be others.
+std::unique_ptr<CFontProgram> ReadFontProgram(const CInstalledFont& font, common::Budget& budget) {
     constexpr int kBytesAtOnce = 32; // which take as long as one that is drawn
-    const auto file = BSE::MakeObject<BSE::CFileStream>(font.path, BSE::FileMode::Read, &errors);
+    const auto file = BSE::MakeObject<BSE::CFileStream>(font.path, BSE::FileMode::Read, nullptr);
     if (!file->IsValid() || file->GetLength() <= 0 || file->GetLength() > kLargestFile) return nullptr;
     const auto size = static_cast<std::uint64_t>(file->GetLength());
     if (!budget.Take(size / kBytesAtOnce)) return nullptr;
@@ -30,7 +30,8 @@ template <typename TMake>
 ITextFont* CDocument::GetTextFont(const void* source, std::string_view encoding, TMake make) {
     for (const CTextFont& made : m_textFonts)
         if (made.source == source && made.encoding == encoding) return made.font.get();
-    return m_textFonts.emplace_back(source, std::string(encoding), make()).font.get();
+    m_textFonts.push_back({source, std::string(encoding), make()});
+    return m_textFonts.back().font.get();
 }
 
 ITextFont& CDocument::CreateStandardFont(const CStandardFont& font, std::string_view encoding) {
@@ -46,7 +47,7 @@ ITextFont* CDocument::CreateFont(std::u16string_view name, std::string_view enco
 ITextFont* CDocument::CreateFont(const CInstalledFont& font, std::string_view encoding) {
     if (!font.mayBeEmbedded) return nullptr;
     return GetTextFont(&font, encoding, [&]() -> std::unique_ptr<ITextFont> {
-        std::unique_ptr<CFontProgram> program = ReadFontProgram(font, *m_file, m_drawingBudget);
+        std::unique_ptr<CFontProgram> program = ReadFontProgram(font, m_drawingBudget);
         return program ? MakeInstalledFont(*m_file, std::move(program), encoding) : nullptr;
     });
 }

@@ -100,13 +100,13 @@ public:
     [[nodiscard]] bool Finish() override {
         const bool isComposite = m_codeLength > 1;
         const unsigned use = isComposite ? kUsedByComposite : kUsedBySimple | kUsedBySymbolic;
+        std::u16string name = GetProgram().GetFontName();
         MarkGlyphs();
         (void)m_program.Subset(use); // unless all its glyphs are needed
         GetProgram().Optimize(use);
         const CObjectPtr descendant = m_object["DescendantFonts"][0];
         const CObjectPtr descriptor = (isComposite ? descendant : m_object)["FontDescriptor"];
-        const std::u16string name =
-            GetProgram().GetSubsetTag() + u'+' + ConvertToUnicode(descriptor["FontName"].GetName());
+        name = GetProgram().GetSubsetTag() + u'+' + name;
         GetProgram().SetFontName(name);
         if (!m_program.Write()) return false;
 
