@@ -63,9 +63,12 @@ CAnnotationPtr CAnnotation::Create(CDocument& document, const CPage& page, const
     const CObjectPtr subtype = dictionary["Subtype"];
     if (!subtype.IsName()) return nullptr;
     const auto* const known = std::ranges::find(kSubtypes, subtype.GetName(), &CSubtype::name);
-    if (known != std::end(kSubtypes)) return known->make(document, page, dictionary, known->type);
-    BSE::Trace(BSE::TraceSeverity::Information, "PDF Annotation", "Annotation type \"%s\".",
-               subtype.GetName());
+    const bool isKnown = known != std::end(kSubtypes);
+    // Nothing here draws those of the other types.
+    if (!isKnown || known->type == AnnotationType::Other)
+        BSE::Trace(BSE::TraceSeverity::Information, "PDF Annotation", "Annotation type \"%s\".",
+                   subtype.GetName());
+    if (isKnown) return known->make(document, page, dictionary, known->type);
     return CreateAs<CAnnotation>(document, page, dictionary, AnnotationType::Unknown);
 }
 

@@ -3,17 +3,65 @@
 #include "pdf/annotations/apgenerator.h"
 #include "pdf/annotations/shapebox.h"
 
+#include <algorithm>
+#include <cmath>
+
 namespace PDF {
 namespace {
 
-// The edge that is the lower one on a page turned clockwise.
-void DrawLowerEdge(CAPGenerator& content, const CRect& area, int rotation) {
-    const CPoint corners[] = {{area.x1, area.y1}, {area.x2, area.y1}, {area.x2, area.y2}, {area.x1, area.y2}};
-    const int first = NormalizeRotation(rotation) / 90;
-    const CPoint& from = corners[first];
-    const CPoint& to = corners[(first + 1) % 4];
-    content.MoveTo(from.x, from.y);
+// Counter-clockwise, whatever order the program chose that wrote them.
+CQuadrilateral Arrange(CQuadrilateral corners) {
+    CPoint middle;
+    for (const CPoint& corner : corners) {
+        middle.x += corner.x / 4;
+        middle.y += corner.y / 4;
+    }
+    std::ranges::sort(corners, {}, [&](const CPoint& corner) {
+        return std::atan2(corner.y - middle.y, corner.x - middle.x);
+    });
+    return corners;
+}
+
+CPoint GetNext(const CQuadrilateral& corners, std::size_t i) {
+    return corners[(i + 1) % 4];
+}
+
+// With its sides moved inwards by the margin.
+CQuadrilateral Shrink(const CQuadrilateral& corners, double margin) {
+    CQuadrilateral inner = corners;
+    for (std::size_t i = 0; i < 4; ++i) {
+        const CPoint from = corners[i];
+        const CPoint to = GetNext(corners, i);
+        const double length = std::hypot(to.x - from.x, to.y - from.y);
+        if (!(length > 0)) continue;
+        const double x = (to.x - from.x) / length * margin;
+        const double y = (to.y - from.y) / length * margin;
+        inner[i].x += x;
+        inner[i].y += y;
+        inner[(i + 1) % 4].x -= x;
+        inner[(i + 1) % 4].y -= y;
+    }
+    return inner;
+}
+
+// On a page turned clockwise: the side that leads farthest to the right there.
+void DrawLowerEdge(CAPGenerator& content, const CQuadrilateral& corners, int rotation) {
+    const CMatrix turn = GetTurn(NormalizeRotation(rotation));
+    const auto getReach = [&](std::size_t i) {
+        const CPoint to = GetNext(corners, i);
+        return (to.x - corners[i].x) * turn.a + (to.y - corners[i].y) * turn.b;
+    };
+    const std::size_t lower = std::ranges::max({0UL, 1UL, 2UL, 3UL}, {}, getReach);
+    const CPoint to = GetNext(corners, lower);
+    content.MoveTo(corners[lower].x, corners[lower].y);
     content.LineTo(to.x, to.y);
+    content.Paint();
+}
+
+void DrawOutline(CAPGenerator& content, const CQuadrilateral& corners) {
+    content.MoveTo(corners[0].x, corners[0].y);
+    for (std::size_t i = 1; i < 4; ++i) content.LineTo(corners[i].x, corners[i].y);
+    content.ClosePath();
     content.Paint();
 }
 
@@ -23,22 +71,22 @@ bool CLinkAnnotation::CreateAppearance() {
     const CBorderStyle border = GetBorderStyle();
     if (!(border.width > 0)) return true;
 
-    // One for each line of text. Programs disagree on the order of the corners.
-    std::vector<CRect> areas;
-    for (const CQuadrilateral& area : GetQuadPoints()) areas.push_back(GetBoundingBox(area));
-    if (areas.empty()) areas.push_back(GetRect());
+    std::vector<CQuadrilateral> areas = GetQuadPoints(); // one for each line of text
+    if (areas.empty()) {
+        const CRect rect = GetRect();
+        areas.push_back(
+            {CPoint{rect.x1, rect.y1}, {rect.x2, rect.y1}, {rect.x2, rect.y2}, {rect.x1, rect.y2}});
+    }
 
     CAPGenerator content(GetDocument(), GetRect());
     content.SetStrokeColor(GetColor());
     content.SetBorder(border);
-    for (const CRect& area : areas) {
-        const CRect lines = Grow(area, -border.width / 2);
-        if (border.style == CBorderStyle::Style::Underline) {
+    for (const CQuadrilateral& area : areas) {
+        const CQuadrilateral lines = Shrink(Arrange(area), border.width / 2);
+        if (border.style == CBorderStyle::Style::Underline)
             DrawLowerEdge(content, lines, GetFlags() & eNoRotate ? 0 : GetPage().GetRotate());
-        } else {
-            content.Rectangle(lines.x1, lines.y1, lines.x2 - lines.x1, lines.y2 - lines.y1);
-            content.Paint();
-        }
+        else
+            DrawOutline(content, lines);
     }
     return SetAppearanceStream(content.FinishForm());
 }

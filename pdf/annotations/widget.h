@@ -75,7 +75,7 @@ private:
     [[nodiscard]] std::optional<std::u16string> ReadValue() const;
     [[nodiscard]] std::optional<std::u16string> ReadChoice() const;
     // Nothing when the format is a script that isn't known.
-    [[nodiscard]] std::optional<CFormattedNumber> FormatValue(const std::u16string& value) const;
+    [[nodiscard]] CFormattedNumber FormatValue(const std::u16string& value) const;
     [[nodiscard]] std::size_t FindTopItem(const std::vector<CListItem>& items, double visibleItems) const;
 
     // The steps of CreateAppearance, in widgetappearance.cpp.

@@ -78,13 +78,13 @@ bool CWidgetAnnotation::CreateAppearance() {
 
 // Styled text has an appearance that nothing here can draw.
 bool CWidgetAnnotation::CreateValueAppearance() {
-    const bool hasStyles =
-        (GetFieldFlags() & eRichText) && !GetInheritableAttribute("DS").GetString().IsEmpty();
-    if (GetFieldType() == FieldType::Text && hasStyles && GetInheritableAttribute("V")) return false;
     const std::optional<std::u16string> value = ReadValue();
-    const std::optional<CFormattedNumber> shown = value ? FormatValue(*value) : std::nullopt;
-    return shown && ShowText(shown->text, static_cast<Quadding>(GetInheritableAttribute("Q").GetInteger()),
-                             shown->color);
+    const bool hasStyles = GetFieldType() == FieldType::Text && (GetFieldFlags() & eRichText) &&
+                           !GetInheritableAttribute("DS").GetString().IsEmpty();
+    if (!value || (hasStyles && !value->empty())) return false;
+    const CFormattedNumber shown = FormatValue(*value);
+    return ShowText(shown.text, static_cast<Quadding>(GetInheritableAttribute("Q").GetInteger()),
+                    shown.color);
 }
 
 std::optional<std::u16string> CWidgetAnnotation::ReadValue() const {
@@ -170,17 +170,17 @@ std::optional<std::u16string> CWidgetAnnotation::ReadChoice() const {
     return ReadText(value).GetUnicode();
 }
 
-std::optional<CFormattedNumber> CWidgetAnnotation::FormatValue(const std::u16string& value) const {
+// Any other script leaves the value as it is.
+CFormattedNumber CWidgetAnnotation::FormatValue(const std::u16string& value) const {
     const CObjectPtr format = GetInheritableAttribute("AA")["F"];
-    if (value.empty() || !format["S"].IsName("JavaScript")) return CFormattedNumber{value, {}};
+    if (value.empty() || !format["S"].IsName("JavaScript")) return {value, {}};
 
     const std::u16string script = ReadText(format["JS"]).GetUnicode();
-    std::optional<CFormattedNumber> number =
-        FormatNumber(value, script.substr(0, script.find_first_of(u"\r\n")));
-    if (!number)
-        BSE::Trace(BSE::TraceSeverity::Information, "PDF Annotation",
-                   "Unable to perform JavaScript formatting action for Widget annotation.");
-    return number;
+    if (const auto number = FormatNumber(value, script.substr(0, script.find_first_of(u"\r\n"))))
+        return *number;
+    BSE::Trace(BSE::TraceSeverity::Information, "PDF Annotation",
+               "Unable to perform JavaScript formatting action for Widget annotation.");
+    return {value, {}};
 }
 
 bool CWidgetAnnotation::HasList() const {
@@ -201,8 +201,7 @@ std::u16string CWidgetAnnotation::ReadAppearance() const {
 bool CWidgetAnnotation::IsValueShownBy(std::u16string_view text) const {
     const std::optional<std::u16string> value = HasList() ? std::nullopt : ReadValue();
     if (!value) return false;
-    const std::optional<CFormattedNumber> shown = FormatValue(*value);
-    std::u16string expected = shown ? shown->text : *value;
+    std::u16string expected = FormatValue(*value).text;
     std::erase_if(expected, IsBlank);
     return text == expected ||
            (!CFieldText::CanLayOut(expected) && std::ranges::equal(text, expected | std::views::reverse));

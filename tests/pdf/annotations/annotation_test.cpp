@@ -1,4 +1,5 @@
 #include "base/numbertext.h"
+#include "base/trace.h"
 #include "tests/pdf/annotations/annotationfixture.h"
 
 #include <cstring>
@@ -6,6 +7,20 @@
 using namespace PDF;
 
 namespace {
+
+class CTrace final : public BSE::CTraceOutput {
+public:
+    explicit CTrace(std::string& messages) : m_messages(messages) {}
+    [[nodiscard]] bool IsOpen() const override { return true; }
+    bool Write(std::uint32_t, std::uint32_t, BSE::TraceSeverity, std::string_view, std::string_view component,
+               std::string_view message) override {
+        if (component == "PDF Annotation") m_messages += message;
+        return true;
+    }
+
+private:
+    std::string& m_messages;
+};
 
 TEST(Annotations, AreVisibleAsTheirFlagsSay) {
     const struct {
@@ -26,6 +41,18 @@ TEST(Annotations, AreVisibleAsTheirFlagsSay) {
         EXPECT_EQ(fixture.Get().IsVisible(), c.isVisible) << c.annotation;
         EXPECT_EQ(fixture.Get().IsPrinted(), c.isPrinted) << c.annotation;
     }
+}
+
+// Those of types that nothing here draws.
+TEST(Annotations, TellTheTraceOfUnusualTypes) {
+    std::string trace;
+    BSE::CTracer::Get().SetOutput(std::make_unique<CTrace>(trace));
+    for (const char* type : {"Square", "Popup", "Sound", "Watermark", "SomebodysOwn"})
+        (void)CFixture("/Subtype/" + std::string(type)).Get();
+    BSE::CTracer::Get().SetOutput(nullptr);
+    EXPECT_EQ(trace, "Annotation type \"Sound\"."
+                     "Annotation type \"Watermark\"."
+                     "Annotation type \"SomebodysOwn\".");
 }
 
 TEST(Annotations, PlaceTheirAppearance) {

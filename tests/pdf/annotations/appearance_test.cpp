@@ -31,6 +31,14 @@ TEST(Appearances, DrawWhatTheAnnotationSays) {
         {"StrikeOut/C[1 0 0]/QuadPoints[0 12 50 12 0 0 50 0]", "1 0 0 RG 0 5.33333 m 50 5.33333 l S"},
         {"Link/Border[0 0 0]", "(none)"},
         {"Link/BS<</W 2/S/U>>", "2 w 0 0 0 RG 199 201 m 199 249 l S"}, // on a turned page
+        {"Link/BS<</W 2>>", "2 w 0 0 0 RG 101 201 m 199 201 l 199 249 l 101 249 l s"},
+        // Around slanted text, in both orders that programs write.
+        {"Link/BS<</W 2>>/QuadPoints[0 0 80 60 74 68 -6 8]",
+         "2 w 0 0 0 RG -4.6 7.8 m .2 1.4 l 78.6 60.2 l 73.8 66.6 l s"},
+        {"Link/BS<</W 2>>/QuadPoints[-6 8 74 68 0 0 80 60]",
+         "2 w 0 0 0 RG -4.6 7.8 m .2 1.4 l 78.6 60.2 l 73.8 66.6 l s"},
+        {"Link/BS<</W 2/S/U>>/QuadPoints[0 0 -60 80 -68 74 -8 -6]",
+         "2 w 0 0 0 RG -1.4 .2 m -60.2 78.6 l S"},
         {"Caret", "(can't be drawn)"},
         {"Stamp/Name/SomebodysOwn", "(can't be drawn)"},
     };

@@ -29,7 +29,10 @@ TEST(Fields, ShowTheirValue) {
         {"/FT/Tx/V<FEFF0416>", "(can't be drawn)"}, // no letter of the standard fonts
         {"/FT/Tx/V(1234)/DA(/F 10 Tf)/AA<</F<</S/JavaScript/JS(AFNumber_Format(1,0,0,0,\"\",true))>>>>",
          "/Tx BMC BT /F0 10 Tf 1.95 6.4 Td (1,234.0)Tj ET EMC"},
-        {"/FT/Tx/V(1234)/AA<</F<</S/JavaScript/JS(AFDate_Format(1))>>>>", "(can't be drawn)"},
+        {"/FT/Tx/V(Hi)/DA(/F 10 Tf)/AA<</F<</S/JavaScript/JS(AFDate_Format(1))>>>>",
+         "/Tx BMC BT /F0 10 Tf 1.95 6.4 Td (Hi)Tj ET EMC"},
+        {"/FT/Tx/V(Hi)/Ff 33554432/DS(font:Own)", "(can't be drawn)"},
+        {"/FT/Tx/V()/Ff 33554432/DS(font:Own)/MK<</BG[1]>>", "1 g 0 0 100 20 re f"},
         {"/FT/Ch/V(b)/Ff 131072/Opt[[(a)(A)][(b)(B)]]/DA(/F 10 Tf)",
          "/Tx BMC BT /F0 10 Tf 1.95 6.4 Td (B)Tj ET EMC"},
         // A list from the selected item on, which would be out of sight otherwise.
