@@ -113,6 +113,8 @@ struct CAnalysis {
     bool needsItsColors = false;
     // There was too much content to read, or it nested too deeply. All of it is copied then.
     bool isIncomplete = false;
+    // Of annotations, too: none of them goes then, or becomes part of its page.
+    bool hasUnreadAnnotations = false;
 
     // Null for an image that no content draws; those are copied as they are.
     [[nodiscard]] const CImageRecord* FindImage(const CObjectPtr& image) const {

@@ -16,6 +16,11 @@
 namespace PDF {
 namespace {
 
+// Annotations that pages may list, each time that one does: some at least, and one for so many bytes of the
+// document, which a real one takes many times. Thousands of pages may share a list of thousands.
+constexpr std::uint64_t kLeastAnnotations = 1 << 18;
+constexpr std::uint64_t kBytesPerAnnotation = 8;
+
 // ISO 32000-1, 14.11.2: large pages are measured in larger units.
 double GetUserUnit(const CPage& page) {
     const double unit = page.GetObject()["UserUnit"].GetReal(1);
@@ -61,6 +66,11 @@ CAnalysisPurpose::CAnalysisPurpose(const COptions& options)
     else if (options.mergeFontDictionaries)
         redundantObjects = Scope::Fonts;
 }
+
+CAnalysisPass::CAnalysisPass(CDocument& document, const CAnalysisPurpose& purpose,
+                             CRedundantObjectOptimizer& redundantObjects, BSE::IErrorContext* errors)
+    : m_document(document), m_purpose(purpose), m_errors(errors), m_content{document, redundantObjects},
+      m_annotations(kLeastAnnotations + document.GetFile().GetLength() / kBytesPerAnnotation) {}
 
 CAnalysis CAnalysisPass::Run() {
     for (int number = 1; number <= m_document.GetPageCount(); ++number) {
@@ -220,8 +230,15 @@ void CAnalysisPass::AnalyzeForm(const CObjectPtr& form, const CObjectPtr& resour
     m_hasBorrowingAppearances |= findings.lendsResources || findings.lacksResources;
 }
 
+bool CAnalysisPass::CanRead(const CObjectPtr& annotations) {
+    if (m_annotations.Take(static_cast<std::uint64_t>(std::max(annotations.GetSize(), 0)))) return true;
+    m_content.results.isIncomplete = m_content.results.hasUnreadAnnotations = true;
+    return false;
+}
+
 void CAnalysisPass::AnalyzeAnnotations(const CPage& page, int number) {
     const CObjectPtr entries = page.GetObject()["Annots"];
+    if (!CanRead(entries)) return;
     for (int i = 0; i < entries.GetSize(); ++i)
         if (const CAnnotationPtr annotation = CAnnotation::Create(m_document, page, entries[i]))
             AnalyzeAnnotation(*annotation, page, {number, i});
@@ -261,6 +278,7 @@ void CAnalysisPass::AnalyzeTemplates() {
     for (const CObjectPtr& object : CNameTree(m_document.GetCatalog()["Names"]["Templates"]).GetValues()) {
         const CPage page(object);
         AnalyzePage(page, {.isCopied = true});
+        if (!CanRead(object["Annots"])) return;
         for (const CObjectPtr& entry : Elements(object["Annots"]))
             if (const CAnnotationPtr annotation = CAnnotation::Create(m_document, page, entry))
                 AnalyzeAppearances(*annotation, {.isCopied = true});

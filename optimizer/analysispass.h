@@ -1,6 +1,7 @@
 // The pass that finds out which images and glyphs a document shows.
 #pragma once
 
+#include "common/budget.h"
 #include "optimizer/contentanalyzer.h"
 #include "optimizer/options.h"
 
@@ -30,8 +31,7 @@ struct CAnalysisPurpose {
 class CAnalysisPass {
 public:
     CAnalysisPass(CDocument& document, const CAnalysisPurpose& purpose,
-                  CRedundantObjectOptimizer& redundantObjects, BSE::IErrorContext* errors)
-        : m_document(document), m_purpose(purpose), m_errors(errors), m_content{document, redundantObjects} {}
+                  CRedundantObjectOptimizer& redundantObjects, BSE::IErrorContext* errors);
 
     [[nodiscard]] CAnalysis Run();
 
@@ -39,6 +39,7 @@ private:
     CFindings AnalyzePage(const CPage& page, const CContentPlace& place);
     void AnalyzeForm(const CObjectPtr& form, const CObjectPtr& resources, const BSE::CRect& box,
                      const BSE::CTransformMatrix& matrix, const CContentPlace& place);
+    [[nodiscard]] bool CanRead(const CObjectPtr& annotations); // of a page
     void AnalyzeAnnotations(const CPage& page, int number);
     void AnalyzeAnnotation(CAnnotation& annotation, const CPage& page, const CAnnotationPlace& place);
     void AnalyzeAppearances(const CAnnotation& annotation, CContentPlace place);
@@ -74,6 +75,7 @@ private:
     const CAnalysisPurpose& m_purpose;
     BSE::IErrorContext* m_errors;
     CContentAnalysis m_content;
+    common::Budget m_annotations;          // that may be read of all pages together
     std::set<std::uint32_t> m_pageStreams; // of redundant ones the representative
     // By number, and whether their text may change.
     std::set<std::pair<std::uint32_t, bool>> m_doneAppearances;

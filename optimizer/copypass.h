@@ -30,6 +30,8 @@ public:
 
     // After the save: the input was signed, which no copy is.
     [[nodiscard]] bool HasLostSignatures() const { return m_hasLostSignatures; }
+    // Images stay as they were because it would have cost too much to read them.
+    [[nodiscard]] bool HasCostlyImages() const { return m_images.IsIncomplete(); }
 
 private:
     template <typename Copier>

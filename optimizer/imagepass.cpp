@@ -2,6 +2,7 @@
 
 #include "base/streams/memory.h"
 #include "base/trace.h"
+#include "common/checked.h"
 #include "optimizer/datasize.h"
 #include "pdf/core/streamobject.h"
 #include "pdf/core/values.h"
@@ -23,6 +24,11 @@ constexpr std::uint64_t kLeastSaving = 1024;
 // A scanned page or a photograph that still takes this much when it is scaled has surely saved enough, and
 // isn't read and coded a second time to find out.
 constexpr std::uint64_t kLargeImage = 8 * kLeastSaving;
+// Samples that are read of all images together: some at least, and so many for each byte of the document. A
+// few kilobytes can hold billions of them. Hundreds of pages that were scanned with 600 dpi need half as
+// many, even if every other one is blank.
+constexpr std::uint64_t kLeastSamples = std::uint64_t{1} << 28;
+constexpr std::uint64_t kSamplesPerByte = 1 << 13;
 
 constexpr std::uint32_t GetBit(Compression compression) {
     return compression < eComprUnknown ? std::uint32_t{1} << compression : 0;
@@ -57,6 +63,16 @@ std::uint64_t GetLossyLimit(const CImage& image, std::uint64_t limit) {
 bool MustStayWhole(const CObjectPtr& image, std::uint32_t strip) {
     const bool hasAlternates = image["Alternates"] && (strip & eStripAlternates) == 0;
     return hasAlternates || image["Measure"] || image["PtData"] || image["OPI"];
+}
+
+std::uint64_t CountSamples(CImage& image) {
+    constexpr std::uint64_t most = std::uint64_t{1} << 62;
+    if (!image) return 0;
+    const CColorSpace* space = image.GetColorSpace();
+    const auto toCount = [](int value) { return static_cast<std::uint64_t>(std::max(value, 0)); };
+    return common::BoundedProduct(most, toCount(image.GetWidth()), toCount(image.GetHeight()),
+                                  toCount(space ? space->GetNComponents() : 1))
+        .value_or(most);
 }
 
 // What is left of it as a part of the whole; nothing when it wasn't cropped. A mask covers an image whatever
@@ -140,6 +156,11 @@ struct CImagePass::CWork {
     std::optional<CImageLayers> layers = {};
 };
 
+CImagePass::CImagePass(CObjectCopier& objects, CDocument& input, CDocument& output, const COptions& options,
+                       const CAnalysis& analysis)
+    : m_objects(objects), m_input(input), m_output(output), m_options(options), m_analysis(analysis),
+      m_samples(kLeastSamples + kSamplesPerByte * input.GetFile().GetLength()) {}
+
 const CImageResult* CImagePass::FindResult(const CObjectPtr& image) const {
     const auto found = m_results.find(image.GetObjNumber());
     return found != m_results.end() ? &found->second : nullptr;
@@ -158,6 +179,7 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
     CWork work{MakeCopy(source), *use};
     work.allowed = GetAllowed(m_options, work.image);
     work.sourceMask = work.image.GetMaskImage();
+    if (!CanAfford(work)) return {};
     SimplifyMasks(work);
     CWork changed = work;
     std::optional<CCodedImage> coded;
@@ -178,6 +200,17 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
     if (coded && changed.area) m_results[number].area = changed.area;
     Write(target, coded ? changed : work, coded);
     return target;
+}
+
+// One that is too large leaves the others what they need.
+bool CImagePass::CanAfford(CWork& work) {
+    const bool isRead = work.allowed != 0;
+    const bool isMaskRead = isRead || m_options.reduceColorComplexity;
+    const std::uint64_t samples =
+        (isRead ? CountSamples(work.image) : 0) + (isMaskRead ? CountSamples(work.sourceMask) : 0);
+    if (samples <= m_samples.GetRest()) return m_samples.Take(samples);
+    m_isIncomplete = true;
+    return false;
 }
 
 // A form takes no space on the page, and whatever refers to the image finds something to draw.

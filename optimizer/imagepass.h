@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/geometry.h"
+#include "common/budget.h"
 #include "optimizer/analysis.h"
 #include "optimizer/imagecodings.h"
 #include "optimizer/imagelayers.h"
@@ -30,22 +31,24 @@ struct CImageResult {
 // Made for one save, by the copy pass, which comes here with every image before it copies it.
 //
 // An image stays as it was when its use isn't known, when something that is copied draws it as well, when it
-// can't be decoded whole, or when nothing that the options allow makes it smaller.
+// can't be decoded whole or would cost too much, or when nothing that the options allow makes it smaller.
 class CImagePass {
 public:
     CImagePass(CObjectCopier& objects, CDocument& input, CDocument& output, const COptions& options,
-               const CAnalysis& analysis)
-        : m_objects(objects), m_input(input), m_output(output), m_options(options), m_analysis(analysis) {}
+               const CAnalysis& analysis);
 
     // The object of the output that stands for the image from now on; empty for everything that is to be
     // copied as it is.
     [[nodiscard]] CObjectPtr OptimizeImage(const CObjectPtr& image);
     // For an image of the input that has been copied; null when its copy is drawn like itself.
     [[nodiscard]] const CImageResult* FindResult(const CObjectPtr& image) const;
+    // Some images would have cost too much.
+    [[nodiscard]] bool IsIncomplete() const { return m_isIncomplete; }
 
 private:
     struct CWork;
 
+    [[nodiscard]] bool CanAfford(CWork& work);
     [[nodiscard]] CObjectPtr WriteEmptyForm(const CObjectPtr& image);
     [[nodiscard]] CImage MakeCopy(const CObjectPtr& image) const;
     void SimplifyMasks(CWork& work);
@@ -76,6 +79,8 @@ private:
     std::unordered_map<std::uint32_t, CImageResult> m_results; // by the number of the source
     std::unordered_map<std::uint32_t, CObjectPtr> m_stencils;  // by the soft mask; empty where there is none
     std::unordered_map<std::uint32_t, CDistinctColors> m_maskColors;
+    common::Budget m_samples; // that may be read of all images together
+    bool m_isIncomplete = false;
 };
 
 } // namespace PDF

@@ -70,6 +70,12 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
         const std::uint32_t unextracted = ExtractFiles();
         COptions options = GetOptionsForInput();
         if (m_analysis.needsItsColors) options.colorConversion = eConvNone;
+        constexpr std::uint32_t annotations = eStripForms | eStripLinks | eStripAnnots;
+        bool isTooCostly = m_analysis.isIncomplete && (NeedsAnalysis(options) || !m_fontRequests.empty());
+        if (m_analysis.hasUnreadAnnotations) {
+            isTooCostly |= (options.strip & annotations) != 0;
+            options.strip &= ~annotations;
+        }
         CFontPass fonts(m_input, options, m_fontRequests, m_redundantObjects);
         m_isInputChanged = true;
         fonts.Run();
@@ -83,8 +89,7 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
         if (!copy.SaveAs(std::move(stream), protection)) return false;
         // Hosts see only the last report: what somebody will miss comes behind all others, the worst at the
         // end.
-        if (m_analysis.isIncomplete && (NeedsAnalysis(m_options) || !m_fontRequests.empty()))
-            BSE::ReportError(m_errors, PDF_OPT_W_TOOCOSTLY);
+        if (isTooCostly || copy.HasCostlyImages()) BSE::ReportError(m_errors, PDF_OPT_W_TOOCOSTLY);
         if (!m_analysis.liveAnnotations.empty()) BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
         if ((m_options.strip & eStripForms) != 0 && HasDynamicForm(m_input))
             BSE::ReportError(m_errors, PDF_E_XFANEEDSRENDERING);

@@ -45,6 +45,7 @@ std::uint32_t GetStripType(const CAnnotation& annotation) {
 
 CPageAnnotations::CPageAnnotations(CDocument& document, int number, const COptions& options,
                                    const CAnalysis& analysis) {
+    if (analysis.hasUnreadAnnotations) return;
     const CPage page = document.GetPage(number);
     const CObjectPtr entries = page.GetObject()["Annots"];
     const bool hasForm = document.GetAcroForm() != nullptr;

@@ -96,7 +96,8 @@ void CRedundantObjectOptimizer::FindDuplicates(CDocument& document, Scope scope)
     for (int number = 1; number <= document.GetPageCount(); ++number) {
         const CObjectPtr page = document.GetPageTree()->GetPage(number);
         SearchResources(CPage::GetInheritedAttribute(page, "Resources"));
-        for (const CObjectPtr& annotation : Elements(page["Annots"])) SearchAnnotation(annotation);
+        if (const CObjectPtr annotations = page["Annots"]; IsNew(annotations))
+            for (const CObjectPtr& annotation : Elements(annotations)) SearchAnnotation(annotation);
         if (page) page.GetIndirect()->Unload();
     }
     SearchFields(document.GetAcroForm()["Fields"]);

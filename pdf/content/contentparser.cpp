@@ -25,6 +25,9 @@ constexpr std::size_t kFormCost = 4096;
 constexpr std::size_t kParserCost = 256;
 // For all inline images together; each may ask for far more than it holds.
 constexpr std::size_t kMostImageData = std::size_t{1} << 28;
+// So much of it costs the document as much as a byte of content. Scanned pages decode to a hundred times what
+// they take in the file.
+constexpr std::size_t kImageDataPerByte = 8;
 // ISO 32000-1, annex C, and what PDF/A-1 takes over from an earlier edition.
 constexpr double kLargestNumber = 2147483647;
 constexpr double kLargestInPDFA1 = 32767;
@@ -285,8 +288,14 @@ bool CContentParser::CheckPlace(const COperator& operation) {
 }
 
 void CContentParser::ReadInlineImage() {
+    const std::size_t before = m_budget.imageData;
     const CInlineImage image =
         PDF::ReadInlineImage(m_scanner, m_data, m_context->resources, m_budget.imageData, m_isLastEndPassed);
+    // Thousands of pages may share them.
+    if (!m_document.GetContentBudget().Take((before - m_budget.imageData) / kImageDataPerByte)) {
+        m_budget.isExceeded = true;
+        m_budget.imageData = 0;
+    }
     if (!image.object) {
         ReportOperator(PDF_E_OPERANDS);
         return;

@@ -253,6 +253,8 @@ TEST(ContentPass, LeavesAFormAloneThatIsTheContentOfAPage) {
 TEST(ContentPass, LosesNothingToContentThatWasNotRead) {
     std::string many;
     for (int i = 0; i < 400; ++i) many += "10 0 R ";
+    std::string inlineImages; // of 64 MB each, which nobody has stored
+    for (int i = 0; i < 5; ++i) inlineImages += "BI /W 8000/H 8000/BPC 8/CS/G/F/Fl ID x EI ";
     const auto save = [&](const std::string& second, const std::string& third,
                           void (*setOptions)(COptions&)) {
         const std::string page = "/Resources 6 0 R/Contents";
@@ -260,13 +262,17 @@ TEST(ContentPass, LosesNothingToContentThatWasNotRead) {
                       {"<</XObject<</I 9 0 R>>>>", SpellStream("", "9 0 0 9 200 0 cm /I Do"),
                        SpellStream("", "9 0 0 9 0 0 cm /I Do"), MakeImage(),
                        SpellStream("", std::string(100'000, '\n')),
-                       SpellStream("/Filter/Unknown", "anything")},
+                       SpellStream("/Filter/Unknown", "anything"), SpellStream("", inlineImages)},
                       setOptions);
     };
-    CSaved costly = save("[" + many + "]", " 8 0 R", Crop);
-    EXPECT_NE(costly.GetContent(3).find("/I Do"), std::string::npos);
-    EXPECT_EQ(costly.GetPage(3)["Resources"]["XObject"]["I"]["Width"].GetInteger(), 64);
-    EXPECT_EQ(costly.GetLastCode(), PDF_OPT_W_TOOCOSTLY);
+    const std::pair<std::string, std::string> contents[] = {{"[" + many + "]", " 8 0 R"},
+                                                            {" 12 0 R", "[12 0 R 8 0 R]"}};
+    for (const auto& [second, third] : contents) {
+        CSaved costly = save(second, third, Crop);
+        EXPECT_NE(costly.GetContent(3).find("/I Do"), std::string::npos);
+        EXPECT_EQ(costly.GetPage(3)["Resources"]["XObject"]["I"]["Width"].GetInteger(), 64);
+        EXPECT_EQ(costly.GetLastCode(), PDF_OPT_W_TOOCOSTLY);
+    }
     EXPECT_EQ(save("[" + many + "]", " 8 0 R", [](COptions&) {}).GetLastCode(), 0U);
     const auto extract = [](COptions& options) { options.extractFonts = true; };
     EXPECT_EQ(save("[" + many + "]", " 8 0 R", extract).GetLastCode(), PDF_OPT_W_TOOCOSTLY);

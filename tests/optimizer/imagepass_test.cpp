@@ -1,3 +1,5 @@
+#include "base/errorcodes.h"
+#include "base/errorhandlers.h"
 #include "optimizer/optimizer.h"
 #include "pdf/images/image.h"
 #include "tests/pdf/core/memoryfile.h"
@@ -245,6 +247,24 @@ TEST(ImagePass, KeepsWhatItCantImproveOrDecode) {
         const std::string data = image.substr(image.find("stream\n") + 7);
         EXPECT_EQ(ReadText(saved.Get("X").GetStream()) + "\nendstream", data);
     }
+}
+
+// The first one claims more samples than a small file may hold.
+TEST(ImagePass, PassesOverImagesThatCostTooMuch) {
+    const std::string gray = "/ColorSpace/DeviceGray";
+    BSE::CAPIErrorHandler errors;
+    errors.SetReportLevel(BSE::ReportLevel::RecordOnly);
+    COptimizer optimizer(&errors);
+    optimizer.GetOptions().SetProfile(1);
+    EXPECT_TRUE(optimizer.Open(MakePage(
+        {Image(20000, 20000, 8, gray, std::string(100, 'x')), Image(64, 64, 8, gray, std::string(4096, 'x'))},
+        "72 0 0 72 0 0 cm /X Do /Y Do", "")));
+    const auto output = BSE::MakeObject<BSE::CMemoryStream>();
+    EXPECT_TRUE(optimizer.SaveAs(output));
+    EXPECT_EQ(errors.GetLastCode(), PDF_OPT_W_TOOCOSTLY);
+    CSaved saved(output);
+    EXPECT_EQ(saved.Get("X")["Width"].GetInteger(), 20000);
+    EXPECT_EQ(saved.Get("Y")["Width"].GetInteger(), 1);
 }
 
 TEST(ImagePass, UsesNoMoreColorsAndBitsThanThereAre) {

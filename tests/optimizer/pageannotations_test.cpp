@@ -357,3 +357,17 @@ TEST(PageAnnotations, TakeTheirFieldsAlong) {
         EXPECT_EQ(elements[1]["K"][isStripped ? 0 : 1]["Obj"], both["Kids"][0]);
     }
 }
+
+// A small file can list millions, though it has but one.
+TEST(PageAnnotations, StayWhereThereAreTooManyToRead) {
+    std::string list = "[";
+    for (int i = 0; i < 1000; ++i) list += "1004 0 R ";
+    CSaved saved(std::vector<std::string>(1000, "/Resources<<>>/Annots 1003 0 R"),
+                 {list + "]", "<</Subtype/Stamp/Rect[0 0 9 9]/AP<</N 1005 0 R>>>>", Form("", "0 0 9 9 re f")},
+                 [](COptions& options) { options.strip = kAllAnnotations; });
+    for (const int page : {1, 1000}) {
+        EXPECT_EQ(saved.GetPage(page)["Annots"].GetSize(), 1000) << page;
+        EXPECT_EQ(saved.GetContent(page), "(none)") << page;
+    }
+    EXPECT_EQ(saved.GetLastCode(), PDF_OPT_W_TOOCOSTLY);
+}
