@@ -37,8 +37,7 @@ TEST(Appearances, DrawWhatTheAnnotationSays) {
          "2 w 0 0 0 RG -4.6 7.8 m .2 1.4 l 78.6 60.2 l 73.8 66.6 l s"},
         {"Link/BS<</W 2>>/QuadPoints[-6 8 74 68 0 0 80 60]",
          "2 w 0 0 0 RG -4.6 7.8 m .2 1.4 l 78.6 60.2 l 73.8 66.6 l s"},
-        {"Link/BS<</W 2/S/U>>/QuadPoints[0 0 -60 80 -68 74 -8 -6]",
-         "2 w 0 0 0 RG -1.4 .2 m -60.2 78.6 l S"},
+        {"Link/BS<</W 2/S/U>>/QuadPoints[0 0 -60 80 -68 74 -8 -6]", "2 w 0 0 0 RG -1.4 .2 m -60.2 78.6 l S"},
         {"Caret", "(can't be drawn)"},
         {"Stamp/Name/SomebodysOwn", "(can't be drawn)"},
     };
