@@ -7,6 +7,7 @@
 #include "optimizer/copypass.h"
 #include "optimizer/lists.h"
 #include "pdf/core/error.h"
+#include "pdf/core/streamobject.h"
 
 #include <algorithm>
 
@@ -89,7 +90,8 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
         if (!copy.SaveAs(std::move(stream), protection)) return false;
         // Hosts see only the last report: what somebody will miss comes behind all others, the worst at the
         // end.
-        if (isTooCostly || copy.HasCostlyImages()) BSE::ReportError(m_errors, PDF_OPT_W_TOOCOSTLY);
+        isTooCostly |= copy.HasCostlyImages() || HasTooCostlyStreams(m_input.GetFile());
+        if (isTooCostly) BSE::ReportError(m_errors, PDF_OPT_W_TOOCOSTLY);
         if (!m_analysis.liveAnnotations.empty()) BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
         if ((m_options.strip & eStripForms) != 0 && HasDynamicForm(m_input))
             BSE::ReportError(m_errors, PDF_E_XFANEEDSRENDERING);

@@ -233,7 +233,10 @@ BSE::CByteStreamPtr CreateJBIG2DecodeFilter(BSE::CByteStreamPtr source, const CO
                                             const CObjectPtr& parameters) {
     const CObjectPtr globals = parameters["JBIG2Globals"];
     const std::shared_ptr<CStreamSource> file = GetSource(holder);
-    if (file && file->jbig2Work > GetMostHiddenWork(*file)) return {};
+    if (file && file->jbig2Work > GetMostHiddenWork(*file)) {
+        file->isTooCostly = true;
+        return {};
+    }
     BSE::CJBIG2Parameters jbig2;
     if (globals.IsStream() && HasImageFilter(globals)) {
         ReportGlobals(GetContext(holder));

@@ -1,11 +1,14 @@
 #include "pdf/core/streamobject.h"
 
 #include "base/errorcodes.h"
+#include "base/filters/filternames.h"
+#include "base/streams/filter.h"
 #include "base/streams/memory.h"
 #include "base/streams/window.h"
 #include "base/trace.h"
 #include "common/depthguard.h"
 #include "pdf/core/file.h"
+#include "pdf/core/fileparts.h"
 #include "pdf/core/filterfactory.h"
 #include "pdf/core/indirect.h"
 
@@ -57,6 +60,37 @@ void CheckConformance(CIndirectObject& object, std::string_view filter, const CO
     object.Report(std::move(error));
 }
 
+// Compressed once, data keep a thousandth of their size; compressed twice, a millionth. A few bytes could
+// hold a font or a profile that fills the memory, and a small file hundreds of them.
+class CTwiceCompressedData final : public BSE::CDelegateFilter {
+public:
+    CTwiceCompressedData(BSE::CByteStreamPtr decoded, std::shared_ptr<CStreamSource> source)
+        : CDelegateFilter(std::move(decoded)), m_source(std::move(source)),
+          m_most(kLeast + kPerByte * m_source->GetLength()) {}
+
+    std::uint64_t Read(unsigned char* to, std::uint64_t count) override {
+        const std::uint64_t got = CDelegateFilter::Read(to, count);
+        m_source->twiceDecoded += got;
+        if (m_source->twiceDecoded <= m_most) return got;
+        m_source->isTooCostly = true;
+        SetFailed();
+        return 0;
+    }
+
+private:
+    static constexpr std::uint64_t kLeast = 1 << 27;
+    static constexpr std::uint64_t kPerByte = 1 << 12;
+
+    const std::shared_ptr<CStreamSource> m_source;
+    const std::uint64_t m_most;
+};
+
+bool IsCompression(std::string_view name) {
+    using enum BSE::FilterKind;
+    const BSE::FilterKind kind = BSE::FindFilter(name).kind;
+    return kind == Flate || kind == Lzw || kind == RunLength;
+}
+
 // Only the first filter can be Crypt.
 std::optional<StreamKind> GetKindByCryptFilter(const CObjectPtr& dictionary) {
     CObjectPtr filter = dictionary["Filter"];
@@ -69,6 +103,11 @@ std::optional<StreamKind> GetKindByCryptFilter(const CObjectPtr& dictionary) {
 }
 
 } // namespace
+
+bool HasTooCostlyStreams(CFile& file) {
+    const std::shared_ptr<CStreamSource>& source = file.GetParts().source;
+    return source && source->isTooCostly;
+}
 
 StreamKind GetStreamKind(const CObjectPtr& dictionary) {
     if (const auto kind = GetKindByCryptFilter(dictionary)) return *kind;
@@ -143,9 +182,16 @@ BSE::CByteStreamPtr CIndirectObject::Decode() {
     const CObjectPtr dictionary = GetValueObject();
     const CObjectPtr filters = GetEntry(dictionary, "Filter", "F");
     const CObjectPtr parameters = GetEntry(dictionary, "DecodeParms", "DP");
+    const CObjectPtr data = GetStreamObject();
+    const std::shared_ptr<CStreamSource> source = static_cast<CStreamDataObject&>(*data.Get()).GetSource();
+    bool isCompressed = false;
     const auto decode = [&](std::string_view name, const CObjectPtr& itsParameters) {
         CheckConformance(*this, name, itsParameters);
         stream = CreateDecodeFilter(stream, name, CObjectPtr(this), itsParameters);
+        const bool isCompression = IsCompression(name);
+        if (isCompression && isCompressed && source && stream.IsValid())
+            stream = BSE::MakeObject<CTwiceCompressedData>(stream, source);
+        isCompressed |= isCompression;
         if (stream.IsValid()) return true;
         ReportFilter(this, name);
         return false;

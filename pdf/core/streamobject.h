@@ -16,7 +16,9 @@ struct CStreamSource {
     std::shared_ptr<CSecurityHandler> handler;
     // For a file being written: what the bytes may still be held back in.
     BSE::CObjectPtr<BSE::CBufferedOutputStream> output;
-    std::uint64_t jbig2Work = 0; // see CreateJBIG2DecodeFilter
+    std::uint64_t jbig2Work = 0;    // see CreateJBIG2DecodeFilter
+    std::uint64_t twiceDecoded = 0; // bytes of data that had been compressed twice
+    bool isTooCostly = false;       // one of the two was too much: some streams weren't decoded
 
     // As it is now, 0 without an input.
     [[nodiscard]] std::uint64_t GetLength() const;
@@ -39,6 +41,9 @@ public:
 protected:
     CStreamDataObject() : CObject(ObjectType::Stream) {}
 };
+
+// For what is told about the document as a whole.
+[[nodiscard]] bool HasTooCostlyStreams(CFile& file);
 
 // Bytes that are written as they are.
 class CStreamObject final : public CStreamDataObject {

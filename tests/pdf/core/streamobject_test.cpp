@@ -56,6 +56,26 @@ TEST(StreamObjects, EndWhereTheyNeedThemselvesOrFarTooMuch) {
     EXPECT_EQ(ReadText(file.GetInputObject(3).GetDecodedStream()), "(none)");
 }
 
+// Each filter makes 64 bytes of one.
+TEST(StreamObjects, DecodeOnlySoMuchThatWasCompressedTwice) {
+    const std::string data(400, '\x81');
+    CFile file;
+    ASSERT_TRUE(file.Open(MakeMemory(SpellFile(
+        {"<</Type/Catalog>>", SpellStream("/Filter[/RL/RL/RL]", data), SpellStream("/Filter/RL", data)}))));
+    const auto count = [&](std::uint32_t number) {
+        const BSE::CByteStreamPtr stream = file.GetInputObject(number).GetDecodedStream();
+        std::vector<unsigned char> bytes(1 << 16);
+        std::size_t total = 0;
+        while (const std::uint64_t got = stream->Read(bytes.data(), bytes.size())) total += got;
+        return stream->HasFailed() ? 0 : total;
+    };
+    EXPECT_EQ(count(2), 64 * 64 * 64 * data.size());
+    EXPECT_FALSE(HasTooCostlyStreams(file));
+    EXPECT_EQ(count(2), 0);
+    EXPECT_TRUE(HasTooCostlyStreams(file));
+    EXPECT_EQ(count(3), 64 * data.size());
+}
+
 TEST(StreamObjects, ReportFiltersThatAClaimForbids) {
     CErrorRecorder errors;
     CFile file(&errors);
