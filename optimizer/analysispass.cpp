@@ -21,6 +21,9 @@ namespace {
 constexpr std::uint64_t kLeastAnnotations = 1 << 18;
 constexpr std::uint64_t kBytesPerAnnotation = 8;
 
+// What it costs the document to open one of the streams that a page's content consists of.
+constexpr std::uint64_t kPartCost = 1024;
+
 // ISO 32000-1, 14.11.2: large pages are measured in larger units.
 double GetUserUnit(const CPage& page) {
     const double unit = page.GetObject()["UserUnit"].GetReal(1);
@@ -206,11 +209,15 @@ CFindings CAnalysisPass::AnalyzePage(const CPage& page, const CContentPlace& pla
     const CObjectPtr contents = page.GetObject()["Contents"];
     if (!contents) return {};
     const auto addStream = [&](const CObjectPtr& stream) {
-        m_pageStreams.insert(m_content.redundantObjects.GetRepresentative(stream).GetObjNumber());
+        const CObjectPtr representative = m_content.redundantObjects.GetRepresentative(stream);
+        return m_pageStreams.insert(representative.GetObjNumber()).second || !stream.IsIndirect();
     };
-    addStream(contents);
-    for (const CObjectPtr& stream : Elements(contents)) addStream(stream);
-    COptContentAnalyzer analyzer(m_content, page.GetContentStream(), page.GetMediaBox(), place);
+    if (addStream(contents))
+        for (const CObjectPtr& stream : Elements(contents)) addStream(stream);
+    const auto parts = static_cast<std::uint64_t>(contents.IsArray() ? contents.GetSize() : 0);
+    const bool canOpen = m_document.GetContentBudget().Take(parts * kPartCost);
+    COptContentAnalyzer analyzer(m_content, canOpen ? page.GetContentStream() : BSE::CByteStreamPtr(),
+                                 page.GetMediaBox(), place);
     CParserContext context(m_document, page.GetResources());
     context.state.ctm.Scale(GetUserUnit(page), GetUserUnit(page));
     analyzer.Parse(context);

@@ -28,6 +28,10 @@ CObjectPtr CSharedResources::GetCounterpart(const CObjectPtr& dictionary) {
     return lock.GetObject();
 }
 
+bool CSharedResources::IsNewToAll(const CObjectPtr& counterpart) {
+    return !counterpart.IsIndirect() || m_whole.insert(counterpart.GetObjNumber()).second;
+}
+
 void CSharedResources::Finish() {
     for (auto& [number, lock] : m_open) {
         const CIndirectPtr dictionary = lock.GetObject();
@@ -59,8 +63,12 @@ void CUsedResources::Use(std::string_view category, std::string_view name) {
 }
 
 void CUsedResources::UseAll() {
-    for (const auto& [category, entries] : Entries(m_source))
+    if (!m_shared.IsNewToAll(m_target)) return;
+    for (const auto& [category, entries] : Entries(m_source)) {
+        const bool isEmpty = !entries.IsDictionary() || entries.GetSize() == 0;
+        if (isEmpty || !m_shared.IsNewToAll(GetEntries(category))) continue;
         for (const auto& [name, object] : Entries(entries)) Use(category, name);
+    }
 }
 
 // The source's names stay free: content that shares the dictionary may still use them.

@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace PDF {
 
@@ -25,11 +26,14 @@ public:
     [[nodiscard]] CObjectCopier& GetObjectCopier() const { return m_objects; }
     // The dictionary in the output for what is used of this one.
     [[nodiscard]] CObjectPtr GetCounterpart(const CObjectPtr& dictionary);
+    // False when everything has been put into it before: thousands of pages may use all of a long one.
+    [[nodiscard]] bool IsNewToAll(const CObjectPtr& counterpart);
 
 private:
     CObjectCopier& m_objects;
     std::unordered_map<std::uint32_t, int> m_pages; // that use a dictionary, by its number
     std::unordered_map<std::uint32_t, CObjectLock> m_open;
+    std::unordered_set<std::uint32_t> m_whole; // counterparts, by their own numbers
 };
 
 // The resources of one content stream. They keep their names.
