@@ -253,6 +253,8 @@ TEST(ContentPass, LeavesAFormAloneThatIsTheContentOfAPage) {
 TEST(ContentPass, LosesNothingToContentThatWasNotRead) {
     std::string many;
     for (int i = 0; i < 400; ++i) many += "10 0 R ";
+    std::string parts; // that take far longer to open than to read
+    for (int i = 0; i < 80'000; ++i) parts += "8 0 R ";
     std::string inlineImages; // of 64 MB each, which nobody has stored
     for (int i = 0; i < 5; ++i) inlineImages += "BI /W 8000/H 8000/BPC 8/CS/G/F/Fl ID x EI ";
     const auto save = [&](const std::string& second, const std::string& third,
@@ -265,8 +267,8 @@ TEST(ContentPass, LosesNothingToContentThatWasNotRead) {
                        SpellStream("/Filter/Unknown", "anything"), SpellStream("", inlineImages)},
                       setOptions);
     };
-    const std::pair<std::string, std::string> contents[] = {{"[" + many + "]", " 8 0 R"},
-                                                            {" 12 0 R", "[12 0 R 8 0 R]"}};
+    const std::pair<std::string, std::string> contents[] = {
+        {"[" + many + "]", " 8 0 R"}, {" 12 0 R", "[12 0 R 8 0 R]"}, {"[" + parts + "]", " 8 0 R"}};
     for (const auto& [second, third] : contents) {
         CSaved costly = save(second, third, Crop);
         EXPECT_NE(costly.GetContent(3).find("/I Do"), std::string::npos);
