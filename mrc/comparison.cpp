@@ -85,10 +85,11 @@ public:
     void Draw(std::uint32_t y, unsigned char* row) {
         std::copy_n(m_layers.mask.GetRow(y), m_layers.mask.GetRowSize(), m_mask.data());
         SelectPixels<samples>(row, m_mask, m_foreground.Read(y), m_background.Read(y));
-        for (const auto& [place, pixels] : m_layers.pictures)
+        for (const CRegion& place : m_layers.pictures)
             if (std::cmp_greater_equal(y, place.top) && std::cmp_less(y, place.bottom))
                 std::copy_n(m_page.GetRow(y) + static_cast<std::size_t>(place.left) * samples,
-                            pixels.GetRowSize(), row + static_cast<std::size_t>(place.left) * samples);
+                            static_cast<std::size_t>(place.GetWidth()) * samples,
+                            row + static_cast<std::size_t>(place.left) * samples);
     }
 
 private:
@@ -289,7 +290,59 @@ std::vector<CRegion> FindLostStrokes(const CStrokes& strokes, const COCRImage& p
     });
 }
 
+// Samples, side by side or one below the other, that have all become lighter or all darker.
+struct CRun {
+    int length = 0; // below 0 for darker ones
+
+    // Whether so many make a blotch.
+    bool Add(int change) {
+        // Levels by which a sample may change unnoticed, and samples in a row that make a blotch. Higher ones
+        // leave blotches; lower ones take lost grain for them, and cost bytes.
+        constexpr int tolerance = 5, leastLength = 8;
+        const int sign = change > tolerance ? 1 : change < -tolerance ? -1 : 0;
+        length = length * sign > 0 ? length + sign : sign;
+        return std::abs(length) >= leastLength;
+    }
+};
+
 } // namespace
+
+bool HasBlotches(const COCRImage& colors, const COCRImage& seen) {
+    // One sample in so many may lie in a blotch. A higher number codes plain paper twice and finer than it
+    // needs; a lower one leaves tables blotchy.
+    constexpr std::size_t share = 200;
+    const std::size_t size = colors.GetRowSize(), samples = colors.bitsPerPixel / 8;
+    std::size_t blotches = 0;
+    std::vector<CRun> columns(size);
+    for (std::size_t y = 0; y < colors.height; ++y) {
+        std::array<CRun, 3> row;
+        for (std::size_t x = 0; x < size; ++x) {
+            const int change = seen.GetRow(y)[x] - colors.GetRow(y)[x];
+            blotches += row[x % samples].Add(change) ? 1 : 0;
+            blotches += columns[x].Add(change) ? 1 : 0;
+        }
+    }
+    return blotches * share > colors.pixels.size();
+}
+
+bool HasWrongHues(const COCRImage& colors, const COCRImage& seen) {
+    // Levels by which the channels of a pixel may drift apart. A higher one lets blue ink turn gray; a lower
+    // one spends bytes on hues that nobody tells apart.
+    constexpr int tolerance = 24;
+    // One pixel in so many may drift further. A lower number overlooks a signature in another ink; a higher
+    // one codes most foregrounds twice.
+    constexpr std::size_t share = 100;
+    if (colors.bitsPerPixel != 24) return false;
+    std::size_t wrong = 0;
+    for (std::size_t i = 0; i < colors.pixels.size(); i += 3) {
+        const auto getChange = [&](std::size_t channel) {
+            return seen.pixels[i + channel] - colors.pixels[i + channel];
+        };
+        const auto [least, most] = std::minmax({getChange(0), getChange(1), getChange(2)});
+        wrong += most - least > tolerance;
+    }
+    return wrong * 3 * share > colors.pixels.size();
+}
 
 std::vector<CRegion> FindDamage(const COCRImage& page, const CPageLayers& layers) {
     std::vector<CRegion> regions = ExtractRegions(
@@ -302,6 +355,19 @@ std::vector<CRegion> FindLostStrokes(const CStrokes& strokes, const COCRImage& p
                                      const CPageLayers& layers) {
     return page.bitsPerPixel == 24 ? FindLostStrokes<3>(strokes, page, layers)
                                    : FindLostStrokes<1>(strokes, page, layers);
+}
+
+std::optional<std::vector<CRegion>> FindLostStrokes(const CStrokes& strokes, const COCRImage& page,
+                                                    CCodedLayer& whole) {
+    const BSE::CByteStreamPtr seen = whole.GetSampleStream();
+    if (!seen || !seen->Rewind()) return std::nullopt;
+    std::vector<unsigned char> row(page.GetRowSize());
+    bool isRead = true;
+    std::vector<CRegion> lost = strokes.FindLost(page.width, CStrokes::Harm::Fading, [&](std::uint32_t) {
+        isRead = isRead && seen->ReadAll(row.data(), row.size()) == row.size();
+        return row.data();
+    });
+    return isRead ? std::optional(std::move(lost)) : std::nullopt;
 }
 
 } // namespace TIFF

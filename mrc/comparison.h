@@ -1,20 +1,31 @@
-// What a page loses when it is split.
+// What a page loses when it is coded: everything that a way of coding can harm is measured here, by what
+// readers will see.
 #pragma once
 
+#include "mrc/codedpage.h"
 #include "mrc/layers.h"
 #include "mrc/strokes.h"
 
+#include <optional>
 #include <vector>
 
 namespace TIFF {
+
+// Whether coding has left more than a few blotches on a layer of that size.
+[[nodiscard]] bool HasBlotches(const COCRImage& colors, const COCRImage& seen);
+// Whether it has changed more than a few hues. The brightness of ink matters less.
+[[nodiscard]] bool HasWrongHues(const COCRImage& colors, const COCRImage& seen);
 
 // Layers suit ink on paper. Drawings and photographs that nobody has recognised as such lose colours, lines
 // or shades in them: finds the places where somebody would notice. Edges of fields may be blurred as coarse
 // layers do it.
 [[nodiscard]] std::vector<CRegion> FindDamage(const COCRImage& page, const CPageLayers& layers);
 
-// The places where the layers lack strokes, however pale. The page is that of the strokes, or that doubled.
+// The places where strokes are missing, however pale they are. The page is that of the strokes, or that
+// doubled; in one piece it can't be doubled, and there is no answer if it can't be read.
 [[nodiscard]] std::vector<CRegion> FindLostStrokes(const CStrokes& strokes, const COCRImage& page,
                                                    const CPageLayers& layers);
+[[nodiscard]] std::optional<std::vector<CRegion>> FindLostStrokes(const CStrokes& strokes,
+                                                                  const COCRImage& page, CCodedLayer& whole);
 
 } // namespace TIFF

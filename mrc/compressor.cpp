@@ -84,13 +84,44 @@ private:
     BSE::CObjectPtr<CImage> m_last;
 };
 
-bool AddPicture(CLayerChain& layers, COCRImage picture, const CRegion& place, const SCoding& coding) {
-    const auto layer = layers.CreateLayer(3, 2);
-    layer->format.positionX = place.left / picture.resolutionX;
-    layer->format.positionY = place.top / picture.resolutionY;
-    SetRaster(*layer, std::move(picture));
-    SetCoding(*layer, coding, Compression::LZW);
-    return layers.Add(layer);
+// A layer that waits for its place in the chain.
+class CTiffLayer final : public CCodedLayer {
+public:
+    CTiffLayer(COCRImage raster, const SCoding& coding) : m_raster(std::move(raster)), m_coding(coding) {}
+
+    [[nodiscard]] std::uint64_t GetSize() const override { return m_raster.pixels.size(); }
+    [[nodiscard]] BSE::CByteStreamPtr GetSampleStream() override {
+        const auto samples = BSE::MakeObject<BSE::CBufferStream>();
+        samples->GetBuffer() = m_raster.pixels;
+        return samples;
+    }
+    void MoveTo(CImage& image, Compression usual) {
+        SetRaster(image, std::move(m_raster));
+        SetCoding(image, m_coding, usual);
+    }
+
+private:
+    COCRImage m_raster;
+    SCoding m_coding;
+};
+
+// As the parameters say, whatever quality is asked for. The file does it while it is written.
+class CTiffLayerCoder final : public CLayerCoder {
+public:
+    explicit CTiffLayerCoder(const CDocumentCompressor::SParameters& parameters) : m_parameters(parameters) {}
+
+    [[nodiscard]] CCodedLayerPtr Code(COCRImage& pixels, Layer layer, std::int32_t) override {
+        return std::make_unique<CTiffLayer>(pixels, layer == Layer::Mask ? m_parameters[ColorModel::Bitonal]
+                                                    : layer == Layer::Picture ? m_parameters[ColorModel::RGB]
+                                                                              : m_parameters.layers);
+    }
+
+private:
+    const CDocumentCompressor::SParameters& m_parameters;
+};
+
+void MoveTo(CImage& image, CCodedLayer& layer, Compression usual) {
+    static_cast<CTiffLayer&>(layer).MoveTo(image, usual);
 }
 
 } // namespace
@@ -125,30 +156,38 @@ bool CDocumentCompressor::IsSegmentable(const CImage& page) const {
 bool CDocumentCompressor::WriteLayers(CPage& to, CPage& from, COCRImage page, CPageParts parts) {
     const SGeometry geometry(from.format, m_parameters.layers.scale);
     CPageLayers split = SplitPage(page, std::move(parts), geometry, m_parameters.maskThreshold);
+    split.mask.resolutionX = page.resolutionX;
+    split.mask.resolutionY = page.resolutionY;
+    CTiffLayerCoder coder(m_parameters);
+    const CCodedLayerPtr mask = coder.Code(split.mask, CLayerCoder::Layer::Mask, 0);
+    std::optional<CCodedPage> coded = CodeColors(split, {}, coder);
+    if (coded) coded = AddPictures(std::move(*coded), page, split.pictures, 1, 0, coder);
+    if (!coded) return Fail("Couldn't code the layers.");
+
     CLayerChain layers(*m_output, from, to.format.pageNumber);
-    for (auto& [place, pixels] : split.pictures)
-        if (!AddPicture(layers, std::move(pixels), place, m_parameters[ColorModel::RGB]))
-            return Fail("Couldn't write image layer");
-    const auto addLayer = [&](std::uint32_t number, COCRImage pixels) {
+    for (const auto& [picture, place] : coded->pictures) {
+        const auto layer = layers.CreateLayer(3, 2);
+        layer->format.positionX = place.left / page.resolutionX;
+        layer->format.positionY = place.top / page.resolutionY;
+        MoveTo(*layer, *picture, Compression::LZW);
+        if (!layers.Add(layer)) return Fail("Couldn't write image layer");
+    }
+    const auto addLayer = [&](std::uint32_t number, CCodedLayer& colors) {
         const auto layer = layers.CreateLayer(number, 1);
-        pixels.resolutionX = page.resolutionX * geometry.width / page.width;
-        pixels.resolutionY = page.resolutionY * geometry.height / page.height;
         layer->format.orientation = from.format.orientation;
-        SetRaster(*layer, std::move(pixels));
-        SetCoding(*layer, m_parameters.layers, Compression::LZW);
+        MoveTo(*layer, colors, Compression::LZW);
+        layer->format.resolutionX = page.resolutionX * geometry.width / page.width;
+        layer->format.resolutionY = page.resolutionY * geometry.height / page.height;
         return layers.Add(layer);
     };
-    if (!addLayer(3, std::move(split.foreground))) return Fail("Couldn't write the first foreground layer.");
-    if (!addLayer(1, std::move(split.background))) return Fail("Couldn't write the background layer.");
+    if (!addLayer(3, *coded->foreground)) return Fail("Couldn't write the first foreground layer.");
+    if (!addLayer(1, *coded->background)) return Fail("Couldn't write the background layer.");
 
     to.format.newSubfileType = kMaskOfLayers;
     to.format.imageLayer = {2, 1};
     to.format.photometric = Photometric::Mask;
     to.format.orientation = from.format.orientation;
-    split.mask.resolutionX = page.resolutionX;
-    split.mask.resolutionY = page.resolutionY;
-    SetRaster(to, std::move(split.mask));
-    SetCoding(to, m_parameters[ColorModel::Bitonal], Compression::Group4);
+    MoveTo(to, *mask, Compression::Group4);
     const BSE::CByteStreamPtr xml = from.GetTag(kOCRXml), xmp = from.GetXMP();
     const bool isWritten = (!xml || to.SetTag(kOCRXml, Type::Ascii, xml)) && (!xmp || to.SetXMP(xmp)) &&
                            to.AddSubImage(layers.GetFirst()) && to.Write();

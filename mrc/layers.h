@@ -1,7 +1,6 @@
 #pragma once
 
-#include "mrc/analysis/bitmap.h"
-#include "mrc/analysis/result.h"
+#include "mrc/codedpage.h"
 #include "mrc/pixelfilters.h"
 
 #include <cstdint>
@@ -19,15 +18,10 @@ struct CPageParts {
 // A page in layers, which are drawn one on the other: the background, the foreground where the mask is 0, the
 // pictures.
 struct CPageLayers {
-    struct CPicture {
-        CRegion place;
-        COCRImage pixels;
-    };
-
     COCRImage mask; // as large as the page
     COCRImage foreground;
     COCRImage background;
-    std::vector<CPicture> pictures;
+    std::vector<CRegion> pictures;
 };
 
 // Foreground and background get the size that the geometry says. The threshold is for a mask that has to be
@@ -35,5 +29,19 @@ struct CPageLayers {
 [[nodiscard]] CPageLayers SplitPage(COCRImage& page, CPageParts parts,
                                     const CResampleFilter::SGeometry& geometry,
                                     std::int32_t maskThreshold = -1);
+
+// How well colours are coded, and how well where that leaves blotches or wrong hues.
+struct CColorQuality {
+    std::int32_t first = 0, forTints = 0, forInks = 0;
+};
+
+// Codes foreground and background. Their colours become those that readers will see.
+[[nodiscard]] std::optional<CCodedPage> CodeColors(CPageLayers& layers, CColorQuality quality,
+                                                   CLayerCoder& coder);
+// Cuts pictures out of the page, and adds them. The places are those on a page with `scale` times as many
+// pixels each way.
+[[nodiscard]] std::optional<CCodedPage> AddPictures(CCodedPage coded, const COCRImage& page,
+                                                    const std::vector<CRegion>& places, std::int32_t scale,
+                                                    std::int32_t quality, CLayerCoder& coder);
 
 } // namespace TIFF

@@ -201,10 +201,17 @@ public:
             // A line that owes more of its depth to its brightness is found in the first plane.
             if (GetContrast(plane, left, top) < least - (plane > 0 ? GetLeastDepth(0) : 0)) continue;
             int count = 0;
-            for (std::size_t y = top; y < std::min(top + kCellSize, m_height) && count < GetLeastLoss(); ++y)
-                for (const std::uint8_t inversion : {kDark, kLight})
-                    count += CountLosses({GetPosition(plane, left, y), inversion, least},
-                                         std::min(kLanes, m_width - left));
+            const std::size_t bottom = std::min(top + kCellSize, m_height);
+            std::array<std::array<CLosses, 3>, 2> rows{}; // of both kinds: the last three
+            for (std::size_t y = top; y <= bottom && count < GetLeastLoss(); ++y)
+                for (const std::uint8_t inversion : {kDark, kLight}) {
+                    auto& [above, row, below] = rows[inversion == kDark ? 0 : 1];
+                    above = std::exchange(row, below);
+                    below = y == bottom ? CLosses()
+                                        : FindLosses({GetPosition(plane, left, y), inversion, least},
+                                                     std::min(kLanes, m_width - left));
+                    count += row.Count(above.lost | below.lost);
+                }
             most = std::max(most, count);
         }
         return most;
@@ -223,6 +230,18 @@ private:
     struct CProbe {
         std::size_t position;
         std::uint8_t inversion, leastDepth;
+    };
+
+    // Pixels side by side, a bit for each.
+    struct CLosses {
+        std::uint32_t lost = 0, erased = 0;
+
+        // Only pixels that touch another one: a stroke loses several, whereas the ripples that JPEG leaves
+        // around letters are lost here and there. The rows are those above and below.
+        [[nodiscard]] int Count(std::uint32_t rows) const {
+            const std::uint32_t touching = lost & (lost << 1 | lost >> 1 | rows << 1 | rows | rows >> 1);
+            return std::popcount(touching) + (kErasedWeight - 1) * std::popcount(touching & erased);
+        }
     };
 
     [[nodiscard]] std::size_t GetPosition(std::size_t plane, std::size_t x, std::size_t y) const {
@@ -303,8 +322,8 @@ private:
         return depths;
     }
 
-    // Of so many pixels side by side. Each is judged by the deepest line through it.
-    [[nodiscard]] int CountLosses(const CProbe& first, std::size_t count) const {
+    // Each pixel is judged by the deepest line through it.
+    [[nodiscard]] CLosses FindLosses(const CProbe& first, std::size_t count) const {
         CLanes depths{}, left{};
         for (const CDirection& direction : m_directions) {
             const CLanes lines = GetLineDepths(first, direction);
@@ -315,8 +334,8 @@ private:
         }
         // Three quarters tell for all lanes at once that nothing is lost.
         static_assert(std::max(kLeastLeft, kLeastUnfaded) <= 0.75);
-        if (!IsAny(left < depths - depths / 4)) return 0;
-        int losses = 0;
+        if (!IsAny(left < depths - depths / 4)) return {};
+        CLosses losses;
         for (std::size_t i = 0; i < count; ++i) {
             if (left[i] >= m_leastLeft * (depths[i] - m_grain)) continue;
             const CProbe probe{first.position + i, first.inversion, first.leastDepth};
@@ -326,7 +345,8 @@ private:
                 (m_seen[probe.position] ^ probe.inversion) - (m_scan[probe.position] ^ probe.inversion);
             // Hardly a trace of it is left, and it is the line that has changed, not its ground.
             const bool isErased = left[i] * 4 < depths[i] && paling * 4 > depths[i] * 3;
-            losses += isErased ? kErasedWeight : 1;
+            losses.lost |= 1u << i;
+            if (isErased) losses.erased |= 1u << i;
         }
         return losses;
     }

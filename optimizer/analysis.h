@@ -47,8 +47,8 @@ struct CImageRecord {
     // Drawn half transparent, through a soft mask or blended with what is below it. It must stay one image
     // then: of two that lie on each other, the lower one would show through.
     bool isBlended = false;
-    // Drawn on an image just before it, as the pictures of a page in layers are.
-    bool liesOnImage = false;
+    // Drawn on a larger image just before it, as the pictures of a page in layers are.
+    bool liesOnLargerImage = false;
 
     [[nodiscard]] bool IsVisible() const { return x0 < x1 && y0 < y1; }
     void Add(const CImageRecord& other) { // one more place
@@ -61,7 +61,7 @@ struct CImageRecord {
         isDrawnByCopies |= other.isDrawnByCopies;
         isUncut |= other.isUncut;
         isBlended |= other.isBlended;
-        liesOnImage |= other.liesOnImage;
+        liesOnLargerImage |= other.liesOnLargerImage;
     }
 };
 

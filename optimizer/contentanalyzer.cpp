@@ -453,7 +453,7 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         .resolutionY = height * 72.0 / std::hypot(place.c, place.d),
         .isDrawnByCopies = m_place.isCopied || m_isStateUnclear,
         .isBlended = GetBlending(GetState().GetRare()) != std::array<bool, 3>{},
-        .liesOnImage = StackImage(place),
+        .liesOnLargerImage = StackImage(place),
     };
     m_findings.drawsImages = true;
     const auto [record, isNew] = m_analysis.results.images.try_emplace(representative.GetObjNumber(), use);
@@ -463,14 +463,18 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         record->second.Add(use);
 }
 
-// Its middle tells, for edges are rounded.
 bool COptContentAnalyzer::StackImage(const BSE::CTransformMatrix& place) {
-    BSE::CPoint middle{0.5, 0.5};
-    middle.Transform(place);
+    // The share of the lower image that a picture on it covers at most. With a higher one, scans that lie on
+    // a background of their own size count as pictures, and stay as large as they are; a lower one fails to
+    // know large pictures.
+    constexpr double most = 0.9;
+    BSE::CRect area{0, 0, 1, 1};
+    area.Transform(place);
     const auto& [left, bottom, right, top] = m_lowestImage;
-    if (middle.x > left && middle.x < right && middle.y > bottom && middle.y < top) return true;
-    m_lowestImage = {0, 0, 1, 1};
-    m_lowestImage.Transform(place);
+    const double x = (area.x1 + area.x2) / 2, y = (area.y1 + area.y2) / 2; // for edges are rounded
+    const bool isSmaller = (area.x2 - area.x1) * (area.y2 - area.y1) < most * (right - left) * (top - bottom);
+    if (isSmaller && x > left && x < right && y > bottom && y < top) return true;
+    m_lowestImage = area;
     return false;
 }
 

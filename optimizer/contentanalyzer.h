@@ -126,7 +126,7 @@ private:
     void UseColor(std::string_view pattern, const CPaint& paint);
     void AddPoint(double x, double y);
     [[nodiscard]] BSE::CRect GetVisibleBox(const BSE::CTransformMatrix& space) const;
-    bool StackImage(const BSE::CTransformMatrix& place); // whether it lies on another
+    bool StackImage(const BSE::CTransformMatrix& place); // whether it lies on a larger one
     void FindDefaultSpaces(const CResources& resources);
     void AnalyzePattern(std::string_view name, const CObjectPtr& pattern);
     void AnalyzeGlyphs(const CFont& font);

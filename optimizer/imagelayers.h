@@ -30,9 +30,6 @@ struct CImageLayers {
         BSE::CRect area; // of the unit square that the image fills
     };
     std::vector<CPicture> pictures;
-
-    [[nodiscard]] std::uint64_t GetSize() const;
-    [[nodiscard]] std::uint64_t GetPicturesSize() const; // in the file
 };
 
 // Whether it could be a scan: gray or coloured, with nothing that depends on its samples, and more than a

@@ -115,20 +115,11 @@ bool ConvertColors(CImage& image, std::int32_t conversion) {
     return conversion == eConvGray && image.ConvertToGray();
 }
 
-// Whether an earlier save has made the image for a place where layers did harm: it lies on another one, and
-// is as large as it would be coded now. Split in its turn, it would lose a little with each save.
-bool IsEarlierPicture(CImage& image, const CImageRecord& use, const COptions& options,
-                      CImageCodings codings) {
-    // One byte in so many may come or go when it is coded again. A higher number fails to know our own
-    // pictures; a lower one leaves more of those of other programs as they are.
-    constexpr std::int64_t share = 32;
+// Whether an earlier save has made the image for a place where layers did harm. Split in its turn, it would
+// lose a little with each save.
+bool IsEarlierPicture(const CImage& image, const CImageRecord& use, const COptions& options) {
     const Compression compression = image.GetCompression();
-    if (!use.liesOnImage || !IsLossy(compression) || compression != options.mrcPictCompression) return false;
-    codings.allowed = GetBit(compression);
-    const std::optional<CCodedImage> again =
-        EncodeSmallest(image, codings, std::numeric_limits<std::uint64_t>::max());
-    const std::int64_t size = GetDataSize(image.GetObject());
-    return again && std::abs(again->data->GetLength() - size) * share <= size;
+    return use.liesOnLargerImage && IsLossy(compression) && compression == options.mrcPictCompression;
 }
 
 void TraceCrop(std::uint32_t number, const CImageRecord& use) {
@@ -439,14 +430,13 @@ std::optional<CCodedImage> CImagePass::EncodePalette(CWork& work, CImageCodings 
     return photograph;
 }
 
-// Only when the layers together stay below the limit. Pages in JPEG 2000 have often been weighed before, with
-// their grain, which made layers the worse choice: nothing but a large gain brings that up again.
+// Pages in JPEG 2000 have often been weighed before, with their grain, which made layers the worse choice:
+// nothing but a large gain brings that up again.
 void CImagePass::Split(CWork& work, std::uint64_t limit) {
-    const CImageCodings codings = GetCodings(work.use, ~std::uint32_t{0});
-    if (IsEarlierPicture(work.scan, work.use, m_options, codings)) return;
+    if (IsEarlierPicture(work.scan, work.use, m_options)) return;
     if (work.scan.GetCompression() == eComprJPEG2000) limit /= 2;
-    work.layers = SplitIntoLayers(work.scan, m_input.GetColorSpaces(), m_options, codings, limit);
-    if (work.layers && work.layers->GetSize() >= limit) work.layers.reset();
+    work.layers = SplitIntoLayers(work.scan, m_input.GetColorSpaces(), m_options,
+                                  GetCodings(work.use, ~std::uint32_t{0}), limit);
 }
 
 void CImagePass::WriteLayers(const CIndirectPtr& target, CWork& work, CImageResult& result) {

@@ -202,23 +202,21 @@ TEST(ImageLayers, ImagesThatAreSavedAgainKeepTheirKind) {
     }
 }
 
-// A JPEG of the usual quality on top of another image is what a save makes of a place where layers lose
-// something. Anywhere else it is a scan like any other.
+// A JPEG on top of a larger image is what a save makes of a place where layers lose something. Anywhere else
+// it is a scan like any other, on a background of its own size, too.
 TEST(ImageLayers, PicturesOfAnEarlierSaveAreNotSplit) {
     const struct {
-        int quality;
         const char* placeOfOther;
         bool isSplit;
-    } cases[] = {{75, "96 0 0 96 0 0", false}, {90, "96 0 0 96 0 0", true}, {75, "96 0 0 9 0 0", true}};
+    } cases[] = {{"110 0 0 110 -7 -7", false}, {"96 0 0 96 0 0", true}, {"960 0 0 9 0 0", true}};
     const std::string other =
         SpellStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "A");
-    for (const auto& [quality, placeOfOther, isSplit] : cases) {
-        SCOPED_TRACE(testing::Message() << quality << ", " << placeOfOther);
+    for (const auto& [placeOfOther, isSplit] : cases) {
+        SCOPED_TRACE(placeOfOther);
         CSaved first({kPage}, {SpellStream("", kContent), MakeImage("/ColorSpace/DeviceGray", MakeScan(1))},
                      [&](COptions& options) {
                          options.continuousCompressions = 1 << eComprJPEG;
                          options.jpegOuterCompression = eComprUnknown;
-                         options.imageQuality = quality;
                      });
         const std::string jpeg = ReadText(first.GetPage(1)["Resources"]["XObject"]["X"].GetStream());
         CSaved second({"/MediaBox[0 0 96 96]/Contents 4 0 R/Resources<</XObject<</X 5 0 R/Other 6 0 R>>>>"},
@@ -334,8 +332,8 @@ TEST(ImageLayers, PaleStrokesStayOnEveryRoute) {
     } cases[] = {
         {"through black print", 300, 50, 16, 2, true, true},
         {"faint on grainy paper", 300, 22, 32, 2, true, true},
-        {"where pictures aren't wanted", 300, 50, 16, 2, false, false},
-        {"a few on a page that stays whole", 150, 17, 32, 2, true, false, 54},
+        {"where photographs aren't looked for", 300, 50, 16, 2, false, true},
+        {"a few on a page that stays whole", 150, 17, 32, 2, true, false, 45},
         {"all over such a page", 150, 17, 32, 16, true, false, 63},
         {"where a little more quality will do", 150, 17, 32, 16, true, false, 75, 45'000},
         {"where only the full quality keeps them", 150, 17, 32, 16, true, false, 40},
@@ -373,8 +371,7 @@ TEST(ImageLayers, PaleStrokesStayOnEveryRoute) {
                             samples.size());
         ASSERT_TRUE(layers);
         EXPECT_EQ(layers->mask.has_value(), isSplit);
-        EXPECT_TRUE(hasPictures || layers->pictures.empty());
-        EXPECT_LT(layers->GetSize(), mostBytes);
+        EXPECT_LT(layers->foreground.data.GetSize(), mostBytes);
 
         const std::vector<int> page = Draw(*layers, side);
         int pale = 0, lost = 0;

@@ -1,0 +1,138 @@
+#include "mrc/layeredscan.h"
+
+#include "base/trace.h"
+#include "mrc/analysis/internalengine.h"
+#include "mrc/analysis/photographs.h"
+#include "mrc/analysis/textmask.h"
+#include "mrc/comparison.h"
+#include "mrc/layers.h"
+#include "mrc/pictures.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace TIFF {
+namespace {
+
+// Pixels an inch from which a page is split. Below that, letters are told apart by their shades of gray,
+// which a mask lacks; a higher limit leaves pages whole that layers would make much smaller.
+constexpr double kLeastResolution = 90;
+// Pixels an inch from which a mask keeps the shape of letters. Coarser pages are doubled first. A lower limit
+// makes letters ragged; a higher one spends bytes and time on masks of four times the pixels.
+constexpr double kFineResolution = 200;
+// Pixels of the largest page that is doubled: all are kept in memory, with three bytes each.
+constexpr std::uint64_t kLargestDoubled = std::uint64_t{1} << 26;
+// Pixels each way that a page needs for photographs to be found in it. With a lower limit they go unnoticed
+// and are ruined in layers; with a higher one, narrow scans of text stay whole.
+constexpr std::uint32_t kLeastSearched = 128;
+
+// The quality of layers whose background came out blotchy, as tinted fields do. A lower one leaves blotches;
+// a higher one pays for grain.
+constexpr std::int32_t kTintQuality = 80;
+// The quality of a foreground whose inks came out in wrong hues. A lower one mixes the colours of thin
+// strokes; a higher one only costs bytes.
+constexpr std::int32_t kInkQuality = 30;
+
+// How many times as many pixels each way the mask has.
+std::uint32_t GetMaskScale(const COCRImage& page, const CScanOptions& options) {
+    const bool isFine =
+        options.resolution >= kFineResolution || std::uint64_t{page.width} * page.height > kLargestDoubled;
+    return isFine ? 1 : 2;
+}
+
+// Of the colours.
+CResampleFilter::SGeometry GetGeometry(const COCRImage& page, const CScanOptions& options) {
+    const std::uint32_t scale = GetMaskScale(page, options);
+    CImageFormat format;
+    format.width = page.width * scale;
+    format.height = page.height * scale;
+    format.bitsPerSample = 8;
+    format.samplesPerPixel = page.bitsPerPixel / 8;
+    return {format, std::max(options.resolution * scale / options.layerResolution, 1.0)};
+}
+
+// Blurred by enlarging, letters would look like pictures themselves. The small ones on maps can't be read in
+// layers, whose colours are too coarse for them.
+std::vector<CRegion> FindPicturesOfDoubled(const COCRImage& page) {
+    CInternalEngine engine;
+    engine.SetParameters("RecognizePictures=true;RecognizeDrawings=true;DisableMaskEmbedding=true;");
+    if (!engine.SetPage(page) || !engine.Recognize()) return {};
+    std::vector<CRegion> pictures = engine.GetResult().pictures;
+    for (auto& [left, top, right, bottom] : pictures)
+        for (std::int32_t* const side : {&left, &top, &right, &bottom}) *side *= 2;
+    return pictures;
+}
+
+// Finds the mask, and the photographs unless they are to go into the layers.
+bool Analyse(CInternalEngine& engine, const CScan& scan, const COCRImage& fine) {
+    const bool isDoubled = fine.width > scan.page.width;
+    if (scan.options.findsPictures && !isDoubled) engine.SetParameters("RecognizePictures=true;");
+    if (!engine.SetPage(fine) || !engine.Recognize()) {
+        BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", "Picture recognization failed.");
+        return false;
+    }
+    if (scan.options.findsPictures && isDoubled) engine.AddPictures(FindPicturesOfDoubled(scan.page));
+    return true;
+}
+
+// What pictures hide needn't be coded.
+void ClearBehind(COCRImage& mask, std::vector<CRegion> pictures) {
+    // Pixels for which the mask goes on behind their edges, which each reader rounds in its own way. With
+    // fewer, a white seam runs through the letters there; more only cost bytes.
+    constexpr std::int32_t rim = 4;
+    for (CRegion& place : pictures)
+        place = {place.left + rim, place.top + rim, place.right - rim, place.bottom - rim};
+    FillRegions(mask, pictures);
+}
+
+} // namespace
+
+bool CanHaveLayers(const COCRImage& page, const CScanOptions& options) {
+    const bool isGrayOrRGB = page.bitsPerPixel == 8 || page.bitsPerPixel == 24;
+    // Scanners deliver pages in strips, too.
+    const bool isStrip = options.findsPictures && std::min(page.width, page.height) < kLeastSearched;
+    return isGrayOrRGB && !isStrip && options.resolution >= kLeastResolution &&
+           GetGeometry(page, options).IsValid();
+}
+
+std::optional<CLayeredScan> CodeInLayers(const CScan& scan) {
+    const auto& [page, options, coder, strokes] = scan;
+    const std::uint32_t scale = GetMaskScale(page, options);
+    COCRImage doubled = scale == 2 ? Double(page) : COCRImage();
+    COCRImage& fine = scale == 2 ? doubled : page;
+
+    CInternalEngine engine;
+    if (!Analyse(engine, scan, fine)) return std::nullopt;
+    const std::vector<CRegion>& pictures = engine.GetResult().pictures;
+    if (IsMostlyPicture(pictures, fine)) {
+        const bool isPhotograph = AreContinuousTones(fine, pictures);
+        return CLayeredScan{{}, isPhotograph ? Content::Photographs : Content::Drawings};
+    }
+    CPageLayers layers = SplitPage(fine, {engine.TakeMask(), pictures}, GetGeometry(page, options));
+    std::optional<CCodedPage> coded =
+        CodeColors(layers, {options.layerQuality, kTintQuality, kInkQuality}, coder);
+    if (!coded) return std::nullopt;
+
+    // Harmed places look right as pictures, which hide what the layers have there.
+    const std::vector<CRegion> damage =
+        options.findsPictures ? FindDamage(fine, layers) : std::vector<CRegion>();
+    engine.AddPictures(damage);
+    const std::vector<CRegion> illustrations = pictures;
+    engine.AddPictures(FindLostStrokes(strokes, fine, layers));
+    if (IsMostlyPicture(pictures, fine)) return CLayeredScan{};
+
+    ClearBehind(layers.mask, pictures);
+    coded->mask = coder.Code(layers.mask, CLayerCoder::Layer::Mask, 0);
+    if (!coded->mask) return std::nullopt;
+    coded = AddPictures(std::move(*coded), page, pictures, static_cast<std::int32_t>(scale),
+                        options.pictureQuality, coder);
+    if (!coded) return std::nullopt;
+
+    const bool hasTints = !damage.empty();
+    const bool hasPhotographs =
+        coded->GetPicturesSize() * 2 > coded->GetSize() && AreContinuousTones(fine, illustrations);
+    return CLayeredScan{std::move(coded), hasTints || hasPhotographs ? Content::Mixed : Content::Drawings,
+                        hasTints};
+}
+
+} // namespace TIFF

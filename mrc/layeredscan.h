@@ -1,0 +1,21 @@
+// A scan in layers: letters with sharp edges over coarse colours, and pictures over all that these would
+// harm.
+#pragma once
+
+#include "mrc/scan.h"
+
+namespace TIFF {
+
+struct CLayeredScan {
+    std::optional<CCodedPage> page; // none where there would be hardly anything but pictures
+    Content content{};
+    bool hasTints = false; // fields whose colours the layers spoil, in more places than pictures repair
+};
+
+// Whether a page has pixels enough for that.
+[[nodiscard]] bool CanHaveLayers(const COCRImage& page, const CScanOptions& options);
+
+// Nothing if it fails.
+[[nodiscard]] std::optional<CLayeredScan> CodeInLayers(const CScan& scan);
+
+} // namespace TIFF
