@@ -13,12 +13,12 @@ namespace {
 
 // How much a byte costs, by the harm that comes with it. A way with a lower price wins more often: files get
 // smaller, and pages worse.
-constexpr double kPriceAsItCame = 3 / 4.0; // loses nothing, and won't with the next save
-constexpr double kPriceInOnePiece = 1;     // as the user wants pictures, or hardly worse to the eye
-constexpr double kPriceInLayers = 4 / 3.0; // letters without shades
-constexpr double kPriceOfSmallLetters = 2; // the same, where a mask has too few pixels for their shapes
-constexpr double kPriceOfTints = 8 / 3.0;  // layers that mix the colours of fields
-constexpr double kPriceWithoutGrain = 4;   // photographs that have lost their texture
+constexpr double kPriceAsItCame = 3 / 4.0;   // loses nothing, and won't with the next save
+constexpr double kPriceInOnePiece = 1;       // as the user wants pictures, or hardly worse to the eye
+constexpr double kPriceInLayers = 4 / 3.0;   // letters without shades
+constexpr double kPriceOfSmallLetters = 1.9; // the same, where a mask has too few pixels for their shapes
+constexpr double kPriceOfTints = 3.3;        // layers that mix the colours of fields
+constexpr double kPriceWithoutGrain = 4;     // photographs that have lost their texture
 
 // Pixels an inch from which a mask suits even the smallest print.
 constexpr double kSharpResolution = 250;

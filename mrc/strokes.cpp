@@ -236,11 +236,12 @@ private:
     struct CLosses {
         std::uint32_t lost = 0, erased = 0;
 
-        // Only pixels that touch another one: a stroke loses several, whereas the ripples that JPEG leaves
-        // around letters are lost here and there. The rows are those above and below.
+        // Erased ones weigh more only where they touch others: of a stroke several are gone, whereas of the
+        // ripples that JPEG leaves around letters one is lost here and one there. The rows are those above
+        // and below.
         [[nodiscard]] int Count(std::uint32_t rows) const {
-            const std::uint32_t touching = lost & (lost << 1 | lost >> 1 | rows << 1 | rows | rows >> 1);
-            return std::popcount(touching) + (kErasedWeight - 1) * std::popcount(touching & erased);
+            const std::uint32_t around = lost << 1 | lost >> 1 | rows << 1 | rows | rows >> 1;
+            return std::popcount(lost) + (kErasedWeight - 1) * std::popcount(erased & around);
         }
     };
 

@@ -20,7 +20,7 @@ constexpr double kShares[] = {1 / 3.0, 1 / 2.0, 2 / 3.0, 1};
 // The share of a page that pictures may cover to bring its strokes back. They take several times the bytes of
 // what they hide: with a higher share they cost more than a better quality for the whole page, with a lower
 // one a few faint words make all of it larger.
-constexpr double kMostCovered = 0.2;
+constexpr double kMostCovered = 0.1;
 
 // Pixels of the largest page that becomes one image in JPEG 2000. Readers must decode all of it at once,
 // which takes them seconds and gigabytes for larger ones; a lower limit leaves more pages to JPEG, which
