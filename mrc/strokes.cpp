@@ -173,13 +173,13 @@ private:
 class CLineSearch {
 public:
     CLineSearch(const COCRImage& scan, const COCRImage& seen, std::size_t planes, double resolution,
-                double leastLeft)
+                CStrokes::Harm harm)
         : m_scan(scan.pixels.data()), m_seen(seen.pixels.data()), m_planes(planes), m_pitch(scan.width),
           m_planeSize(scan.pixels.size() / planes), m_width(scan.width - 2 * kMargin),
           m_height(scan.height / planes - 2 * kMargin),
           m_millimetre(std::clamp(resolution / kInch, kLeastReach / kReach, kMostReach / kReach)),
           m_reach(static_cast<int>(std::lround(kReach * m_millimetre))), m_grain(MeasureGrain()),
-          m_leastLeft(leastLeft) {
+          m_harm(harm), m_leastLeft(harm == CStrokes::Harm::Fading ? kLeastUnfaded : kLeastLeft) {
         const int slanted = std::max(static_cast<int>(std::lround(m_reach / std::sqrt(2.0))), kLeastReach);
         m_directions = {{{1, m_pitch, m_reach},
                          {m_pitch, 1, m_reach},
@@ -210,7 +210,7 @@ public:
                     below = y == bottom ? CLosses()
                                         : FindLosses({GetPosition(plane, left, y), inversion, least},
                                                      std::min(kLanes, m_width - left));
-                    count += row.Count(above.lost | below.lost);
+                    count += Weigh(row, above.lost | below.lost);
                 }
             most = std::max(most, count);
         }
@@ -236,14 +236,20 @@ private:
     struct CLosses {
         std::uint32_t lost = 0, erased = 0;
 
-        // Erased ones weigh more only where they touch others: of a stroke several are gone, whereas of the
-        // ripples that JPEG leaves around letters one is lost here and one there. The rows are those above
-        // and below.
-        [[nodiscard]] int Count(std::uint32_t rows) const {
+        // Those that touch another one, of the rows above and below as well.
+        [[nodiscard]] CLosses GetTouching(std::uint32_t rows) const {
             const std::uint32_t around = lost << 1 | lost >> 1 | rows << 1 | rows | rows >> 1;
-            return std::popcount(lost) + (kErasedWeight - 1) * std::popcount(erased & around);
+            return {lost & around, erased & around};
         }
     };
+
+    // Of a stroke several pixels are gone, whereas of the ripples that JPEG leaves around letters one is lost
+    // here and one there. Where strokes fade, such ones don't count at all.
+    [[nodiscard]] int Weigh(const CLosses& losses, std::uint32_t rows) const {
+        const CLosses touching = losses.GetTouching(rows);
+        return std::popcount(m_harm == CStrokes::Harm::Fading ? touching.lost : losses.lost) +
+               (kErasedWeight - 1) * std::popcount(touching.erased);
+    }
 
     [[nodiscard]] std::size_t GetPosition(std::size_t plane, std::size_t x, std::size_t y) const {
         return plane * m_planeSize + (y + kMargin) * static_cast<std::size_t>(m_pitch) + x + kMargin;
@@ -394,7 +400,9 @@ private:
     std::size_t m_planeSize, m_width, m_height; // the last two without margins
     double m_millimetre;                        // pixels
     int m_reach;
-    double m_grain, m_leastLeft;
+    double m_grain;
+    CStrokes::Harm m_harm;
+    double m_leastLeft;
     std::array<CDirection, 4> m_directions;
 };
 
@@ -438,8 +446,7 @@ CStrokes::CStrokes(const COCRImage& page, double resolution)
 std::vector<CRegion> CStrokes::FindLost(std::uint32_t width, Harm harm, const CRowReader& seen) const {
     const std::uint32_t scale = width / m_width, size = kCellSize * m_reduction;
     const COCRImage planes = MakePlanes(seen, scale);
-    const CLineSearch search(m_planes, planes, CountPlanes(m_channels), m_resolution,
-                             harm == Harm::Fading ? kLeastUnfaded : kLeastLeft);
+    const CLineSearch search(m_planes, planes, CountPlanes(m_channels), m_resolution, harm);
     CByteImage losses(static_cast<int>((m_width + size - 1) / size),
                       static_cast<int>((m_height + size - 1) / size));
     for (int y = 0; y < losses.GetHeight(); ++y)

@@ -49,14 +49,17 @@ private:
 
 class CFakeCoder final : public CLayerCoder {
 public:
-    CFakeCoder(const CSizes& sizes, std::int32_t leastQuality)
-        : m_sizes(sizes), m_leastQuality(leastQuality) {}
+    // The qualities from which a page in one piece keeps its print, and its pale line.
+    CFakeCoder(const CSizes& sizes, std::int32_t leastQuality, std::int32_t fineQuality)
+        : m_sizes(sizes), m_leastQuality(leastQuality), m_fineQuality(fineQuality) {}
 
     [[nodiscard]] CCodedLayerPtr Code(COCRImage& pixels, Layer layer, std::int32_t quality) override {
         std::vector<unsigned char> seen = pixels.pixels;
         if (layer == Layer::Page) m_qualities.push_back(quality);
         if (layer == Layer::Background || (layer == Layer::Page && quality < m_leastQuality))
             std::ranges::fill(seen, kPaper);
+        if (layer == Layer::Page && quality < m_fineQuality)
+            for (unsigned char& sample : seen) sample = sample > 100 ? kPaper : sample;
         const std::uint64_t size = layer == Layer::Page      ? m_sizes.page * pixels.height / kSide
                                    : layer == Layer::Picture ? m_sizes.picture
                                                              : m_sizes.colors;
@@ -66,7 +69,7 @@ public:
 
 private:
     CSizes m_sizes;
-    std::int32_t m_leastQuality;
+    std::int32_t m_leastQuality, m_fineQuality;
     std::vector<std::int32_t> m_qualities; // in which the page was tried in one piece
 };
 
@@ -80,22 +83,21 @@ TEST(Scan, IsCodedInTheWayThatCostsLeast) {
         CSizes sizes;
         std::uint64_t sizeSoFar;
         Way way;
-        std::int32_t leastQuality = 0;
+        std::size_t pictures = 0;
+        std::int32_t leastQuality = 0, fineQuality = 0;
     } cases[] = {
-        {"layers are much smaller", {10'000, 50'000, 5'000}, 200'000, Way::Layers},
+        {"layers are much smaller", {10'000, 50'000, 5'000}, 200'000, Way::Layers, 1},
         {"in one piece it takes hardly more", {10'000, 36'000, 5'000}, 200'000, Way::Page},
-        {"a large picture for the line allows no larger page",
-         {10'000, 65'000, 20'000},
-         200'000,
-         Way::Layers},
+        {"a larger picture allows no larger page", {10'000, 65'000, 20'000}, 200'000, Way::Layers, 1},
+        {"in one piece a picture repairs the line", {10'000, 30'000, 2'000}, 200'000, Way::Page, 1, 0, 101},
         {"it saves too little", {10'000, 50'000, 5'000}, 55'000, Way::AsItCame},
-        {"only its full quality keeps the strokes", {20'000, 36'000, 30'000}, 200'000, Way::Page, 75},
-        {"no quality keeps them", {20'000, 36'000, 30'000}, 200'000, Way::Picture, 101},
+        {"only its full quality keeps the strokes", {20'000, 36'000, 30'000}, 200'000, Way::Page, 0, 75},
+        {"no quality keeps them", {20'000, 36'000, 30'000}, 200'000, Way::Picture, 0, 101},
     };
-    for (const auto& [name, sizes, sizeSoFar, way, leastQuality] : cases) {
+    for (const auto& [name, sizes, sizeSoFar, way, pictures, leastQuality, fineQuality] : cases) {
         SCOPED_TRACE(name);
         COCRImage page = MakePage();
-        CFakeCoder coder(sizes, leastQuality);
+        CFakeCoder coder(sizes, leastQuality, fineQuality);
         const std::optional<CCodedPage> coded = CodeScan(page,
                                                          {.resolution = 300,
                                                           .layerResolution = 70,
@@ -106,7 +108,7 @@ TEST(Scan, IsCodedInTheWayThatCostsLeast) {
         EXPECT_EQ(coded.has_value(), way != Way::AsItCame);
         if (!coded) continue;
         EXPECT_EQ(coded->mask != nullptr, way == Way::Layers);
-        EXPECT_EQ(coded->pictures.size(), way == Way::Layers ? 1u : 0u);
+        EXPECT_EQ(coded->pictures.size(), pictures);
         EXPECT_EQ(coded->foreground->GetSize(), way == Way::Layers ? sizes.colors
                                                 : way == Way::Page ? sizes.page
                                                                    : sizes.picture);

@@ -333,8 +333,8 @@ TEST(ImageLayers, PaleStrokesStayOnEveryRoute) {
         {"through black print", 300, 50, 16, 2, true, true},
         {"faint on grainy paper", 300, 22, 32, 2, true, true},
         {"where photographs aren't looked for", 300, 50, 16, 2, false, true},
-        {"a few on a page that stays whole", 150, 17, 32, 2, true, false, 45},
-        {"all over such a page", 150, 17, 32, 16, true, false, 63},
+        {"a few on a coarse page", 150, 17, 32, 2, true, true, 54},
+        {"all over one that stays whole", 150, 17, 32, 16, true, false, 63},
         {"where a little more quality will do", 150, 17, 32, 16, true, false, 75, 45'000},
         {"where only the full quality keeps them", 150, 17, 32, 16, true, false, 40},
     };
