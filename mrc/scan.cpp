@@ -1,6 +1,6 @@
 // There are four ways to code a page: in layers, in one piece as coarse as its strokes allow, as the user
-// wants pictures, or not at all. Each harms the page in its way. Pictures repair the places that suffer most;
-// what remains makes the way's bytes dearer, and the cheapest one is taken.
+// wants pictures, or not at all. Pictures repair the places that a way harms most. What harm is left makes
+// its bytes dearer, and the cheapest way is taken.
 #include "mrc/scan.h"
 
 #include "mrc/layeredscan.h"
@@ -11,28 +11,29 @@
 namespace TIFF {
 namespace {
 
-// How much a byte costs, by the harm that comes with it. A way with a lower price wins more often: files get
-// smaller, and pages worse.
-constexpr double kPriceAsItCame = 3 / 4.0;   // loses nothing, and won't with the next save
-constexpr double kPriceInOnePiece = 1;       // as the user wants pictures, or hardly worse to the eye
-constexpr double kPriceInLayers = 4 / 3.0;   // letters without shades
-constexpr double kPriceOfSmallLetters = 1.9; // the same, where a mask has too few pixels for their shapes
-constexpr double kPriceOfTints = 3.3;        // layers that mix the colours of fields
-constexpr double kPriceWithoutGrain = 4;     // photographs that have lost their texture
+// What a byte costs in each way, by the harm that comes with it. Where a price falls, its way is taken more
+// often, and what it does to a page is seen more often, too; where it rises, files get larger.
+constexpr double kPriceAsItCame = 0.8;     // nothing is lost, now or with the next save
+constexpr double kPriceInOnePiece = 1;     // as good as the user wants pictures, or hardly worse to the eye
+constexpr double kPriceInLayers = 4 / 3.0; // letters have no shades
+constexpr double kPriceOfSmallLetters = 1.95; // nor clean edges, where a mask has few pixels for them
+constexpr double kPriceOfTints = 3.3;         // the colours of fields and print on them are mixed
+constexpr double kPriceWithoutGrain = 4;      // photographs have lost their texture
 
-// Pixels an inch from which a mask suits even the smallest print.
+// Pixels an inch from which a mask suits even the smallest print. A higher limit leaves more pages whole and
+// large; a lower one costs small letters.
 constexpr double kSharpResolution = 250;
 
 // Pixels for each byte of layers with which they are taken at once: a page in one piece hardly ever comes
 // near that. A lower number passes over pages that would be better whole; a higher one costs time.
 constexpr std::uint64_t kPixelsOfSmallLayers = 80;
 
-// The cheapest way so far.
+// The cheapest way so far, which at first is to leave the page as it came.
 class CChoice {
 public:
     explicit CChoice(std::uint64_t sizeSoFar) : m_price(static_cast<double>(sizeSoFar) * kPriceAsItCame) {}
 
-    // What pictures show is as good as the user wants it.
+    // Pictures harm nothing: their bytes cost no more in one way than in another.
     void Offer(std::optional<CCodedPage> page, double priceOfByte) {
         if (!page) return;
         const std::uint64_t pictures = page->GetPicturesSize();
@@ -47,7 +48,7 @@ public:
 
 private:
     double m_price;
-    std::optional<CCodedPage> m_page; // none: as it came
+    std::optional<CCodedPage> m_page;
 };
 
 double GetPriceOfLayers(const CLayeredScan& layers, double resolution) {
@@ -56,7 +57,8 @@ double GetPriceOfLayers(const CLayeredScan& layers, double resolution) {
                                            : kPriceInLayers;
 }
 
-// In the first quality that keeps the strokes. More would only cost bytes, but for photographs.
+// From the coarsest quality on. The first that keeps the strokes is the cheapest; only photographs may be
+// worth all that the user wants for pictures.
 void TryInOnePiece(const CScan& scan, Content content, CChoice& choice) {
     for (const double share : GetShares(scan, content)) {
         std::optional<CCodedPage> piece = CodeInOnePiece(scan, share);
@@ -80,10 +82,10 @@ std::optional<CCodedPage> CodeScan(COCRImage& page, const CScanOptions& options,
     std::optional<CLayeredScan> layers = CodeInLayers(scan);
     if (!layers) return std::nullopt;
     if (layers->page) {
-        const bool areSmall =
+        const bool isSmall =
             layers->page->GetSize() * kPixelsOfSmallLayers < std::uint64_t{page.width} * page.height;
         choice.Offer(std::move(layers->page), GetPriceOfLayers(*layers, options.resolution));
-        if (areSmall || choice.IsCheaperThan(EstimateOnePiece(scan, layers->content))) return choice.Take();
+        if (isSmall || choice.IsCheaperThan(EstimateOnePiece(scan, layers->content))) return choice.Take();
     }
     TryInOnePiece(scan, layers->content, choice);
     return choice.Take();
