@@ -206,13 +206,14 @@ void CScanner::SkipRegular() {
     while (common::IsRegular(m_input->PeekByte())) m_input->ReadByte();
 }
 
-// Writers produce numbers like "+-5" and "1.2.3"; whatever sticks to a number is dropped.
+// Writers produce numbers like "+-5" and "1.2.3"; whatever sticks to a number is dropped. A sign alone is 0,
+// as other readers have it.
 void CScanner::ReadNumber() {
     bool isNegative = false;
     int byte;
     while ((byte = m_input->PeekByte()) == '+' || byte == '-') {
         isNegative = byte == '-';
-        if (!m_isPDFA) m_type = TTokenType::Integer;
+        m_type = TTokenType::Integer;
         m_input->ReadByte();
     }
     std::uint64_t integer = 0;

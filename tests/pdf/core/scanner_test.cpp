@@ -187,7 +187,7 @@ TEST(Scanner, RemembersWhiteSpaceForPdfA) {
         EXPECT_EQ(scanner.GetWhiteSpace().isOneEndOfLine, c.isOneEndOfLine) << c.text;
         EXPECT_EQ(scanner.GetWhiteSpace().endsWithEndOfLine, c.endsWithEndOfLine) << c.text;
     }
-    EXPECT_EQ(ReadAll(Scan("-", 0x1401)), "t22|");
+    EXPECT_EQ(ReadAll(Scan("- 5", 0x1401)), ReadAll(Scan("- 5")));
 }
 
 TEST(Scanner, ReadsLines) {
