@@ -88,10 +88,12 @@ CObjectPtr CCopyPass::Traverse(const CObjectPtr& object) {
     return isNew && IsRemovedPage(object) ? CObjectPtr() : CDocumentCopier::Traverse(object);
 }
 
-// Scripts make new pages from templates, which stand in no tree (ISO 32000-1, 12.7.6).
+// Scripts make new pages from templates, which stand in no tree (ISO 32000-1, 12.7.6). Readers don't mind
+// annotations, fonts or resources that call themselves pages.
 bool CCopyPass::IsRemovedPage(const CObjectPtr& object) const {
-    return object.IsIndirect() && object["Type"].IsName("Page") && !object.IsStream() &&
-           !GetInput().GetCatalog()["Names"]["Templates"];
+    if (!object.IsIndirect() || !object["Type"].IsName("Page") || object.IsStream()) return false;
+    const bool isPage = !object["Subtype"] && (object["Parent"] || object["Contents"] || object["MediaBox"]);
+    return isPage && !GetInput().GetCatalog()["Names"]["Templates"];
 }
 
 // Other copiers find the one copy under the number of each duplicate.
@@ -138,6 +140,8 @@ CObjectPtr CCopyPass::DictEntry(const CObjectPtr& dictionary, std::string_view k
         !m_hasChosenKeys && !value.IsName() && !value.IsNumber() && HoldsChosenKeys(key) && !value.IsStream();
     CObjectPtr copy = CDocumentCopier::DictEntry(dictionary, key, value);
     m_opensChosenKeys = false;
+    // Marked content without a page would be taken for that of its element's page.
+    if (!copy && key == "Pg") return GetMissingPage();
     return copy == m_gone ? CObjectPtr() : copy;
 }
 

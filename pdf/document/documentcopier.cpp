@@ -65,10 +65,13 @@ bool CDocumentCopier::BeginCopy() {
 // a plain null in its place.
 CObjectPtr CDocumentCopier::Array(const CObjectPtr& array) {
     const CObjectPtr copy = CObjectCopier::Array(array);
-    if (!IsDestinationWithoutPage(copy)) return copy;
-    if (!m_missingPage) m_missingPage = GetTarget().NewObject();
-    copy.SetAt(0, m_missingPage);
+    if (IsDestinationWithoutPage(copy)) copy.SetAt(0, GetMissingPage());
     return copy;
+}
+
+CObjectPtr CDocumentCopier::GetMissingPage() {
+    if (!m_missingPage) m_missingPage = GetTarget().NewObject();
+    return m_missingPage;
 }
 
 bool CDocumentCopier::EndCopy() {

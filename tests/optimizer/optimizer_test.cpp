@@ -158,6 +158,31 @@ TEST(Optimizer, KnowsWhichPagesAreMeant) {
     EXPECT_FALSE(bead["N"]["P"]);
 }
 
+// Marked content without a page would be taken for that of its element's page.
+TEST(Optimizer, TellsRemovedPagesFromWhatIsOnlyCalledSo) {
+    COptimizer optimizer(nullptr);
+    ASSERT_TRUE(optimizer.Open(MakeMemory(SpellFile({
+        "<</Pages 2 0 R/StructTreeRoot 6 0 R>>",
+        "<</Kids[3 0 R]>>",
+        "<</Type/Page/Resources 4 0 R/Annots[5 0 R]>>",
+        "<</Type/Page/ExtGState<</G<</CA .5>>>>>>",
+        "<</Type/Page/Subtype/Text/Contents(note)>>",
+        "<</Type/StructTreeRoot/K 7 0 R>>",
+        "<</S/P/Pg 3 0 R/K<</Type/MCR/Pg 8 0 R/MCID 0>>>>",
+        "<</Type/Page/Parent 2 0 R/Rotate 90>>",
+    }))));
+    const CMemory saved = Save(optimizer);
+    EXPECT_EQ(ReadText(saved).find("/Rotate"), std::string::npos);
+    CDocument copy;
+    ASSERT_TRUE(copy.Open(saved));
+    const CObjectPtr page = copy.GetPage(1).GetObject();
+    EXPECT_TRUE(page["Resources"]["ExtGState"]["G"]);
+    EXPECT_TRUE(page["Annots"][0]["Contents"]);
+    const CObjectPtr content = copy.GetCatalog()["StructTreeRoot"]["K"]["K"];
+    EXPECT_TRUE(content["Pg"].IsIndirect());
+    EXPECT_FALSE(content["Pg"].IsDictionary());
+}
+
 // Only in dictionaries whose keys have a meaning of their own.
 TEST(Optimizer, KeepsNamesThatLookLikePrivateOrStrippedKeys) {
     COptimizer optimizer(nullptr);
