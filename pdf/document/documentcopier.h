@@ -70,7 +70,7 @@ private:
     CDocument& m_input;
     CDocument& m_output;
     std::optional<CVersion> m_version;
-    CObjectPtr m_missingPage; // made when something leads there
+    CObjectPtr m_missingPage;                                       // made when something leads there
     std::unordered_map<std::uint32_t, CObjectLock> m_reservedPages; // until their turn comes
     bool m_linearize = false;
     std::map<std::u16string, std::u16string> m_infoEntries;
