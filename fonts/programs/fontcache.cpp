@@ -126,15 +126,14 @@ TDigest GetDigest(std::span<const std::uint8_t> bytes) {
     return digest;
 }
 
-// Names alone count: a font that replaces another of the same name isn't noticed.
+// Paths alone count: the cache names them, but a font that replaces another in its place isn't noticed.
 TDigest GetDigest(std::span<const std::u16string> files) {
-    CWriter names;
+    CWriter paths;
     for (const std::u16string_view file : files) {
-        const std::u16string_view name = file.substr(file.rfind(u'/') + 1);
-        names.Write(static_cast<std::uint32_t>(name.size()));
-        names.WriteUnits(name);
+        paths.Write(static_cast<std::uint32_t>(file.size()));
+        paths.WriteUnits(file);
     }
-    return GetDigest(names.GetBytes());
+    return GetDigest(paths.GetBytes());
 }
 
 // One file for each folder; empty when the user has no place for it.

@@ -70,6 +70,9 @@ TEST_F(InstalledFonts, AreRememberedUntilFilesComeOrGo) {
     m_folder.Write("fonts/c.ttf", MakeNamedFont(u"New", u""));
     EXPECT_TRUE(Find(u"New"));
     EXPECT_FALSE(Find(u"OwnSans,Bold"));
+    std::filesystem::rename(m_folder.Bytes("fonts/inner"), m_folder.Bytes("fonts/moved"));
+    ASSERT_TRUE(Find(u"Other"));
+    EXPECT_EQ(Find(u"Other")->path, m_folder.Path("fonts/moved/a.TTF"));
 
     // A damaged cache is made anew.
     for (const auto& entry : std::filesystem::recursive_directory_iterator(m_folder.Bytes("cache"))) {
