@@ -40,7 +40,7 @@ std::uint32_t GetMaskScale(const COCRImage& page, const CScanOptions& options) {
     return isFine ? 1 : 2;
 }
 
-// Of the colours.
+// How coarse foreground and background are.
 CResampleFilter::SGeometry GetGeometry(const COCRImage& page, const CScanOptions& options) {
     const std::uint32_t scale = GetMaskScale(page, options);
     CImageFormat format;
@@ -51,8 +51,8 @@ CResampleFilter::SGeometry GetGeometry(const COCRImage& page, const CScanOptions
     return {format, std::max(options.resolution * scale / options.layerResolution, 1.0)};
 }
 
-// Blurred by enlarging, letters would look like pictures themselves. The small ones on maps can't be read in
-// layers, whose colours are too coarse for them.
+// Searches the page as it was, since letters that are blurred by doubling look like pictures themselves, and
+// tells the places on the doubled one. Maps count, too: their small letters can't be read in layers.
 std::vector<CRegion> FindPicturesOfDoubled(const COCRImage& page) {
     CInternalEngine engine;
     engine.SetParameters("RecognizePictures=true;RecognizeDrawings=true;DisableMaskEmbedding=true;");
@@ -103,7 +103,7 @@ std::optional<CLayeredScan> CodeInLayers(const CScan& scan) {
 
     CInternalEngine engine;
     if (!Analyse(engine, scan, fine)) return std::nullopt;
-    const std::vector<CRegion>& pictures = engine.GetResult().pictures;
+    const std::vector<CRegion>& pictures = engine.GetResult().pictures; // grows with what is repaired
     if (IsMostlyPicture(pictures, fine)) {
         const bool isPhotograph = AreContinuousTones(fine, pictures);
         return CLayeredScan{{}, isPhotograph ? Content::Photographs : Content::Drawings};
@@ -117,9 +117,9 @@ std::optional<CLayeredScan> CodeInLayers(const CScan& scan) {
     const std::vector<CRegion> damage =
         options.findsPictures ? FindDamage(fine, layers) : std::vector<CRegion>();
     engine.AddPictures(damage);
-    const std::vector<CRegion> illustrations = pictures;
+    const std::vector<CRegion> illustrations = pictures; // without the repaired strokes
     engine.AddPictures(FindLostStrokes(strokes, fine, layers));
-    if (IsMostlyPicture(pictures, fine)) return CLayeredScan{};
+    if (IsMostlyPicture(pictures, fine)) return CLayeredScan{{}, Content::Drawings};
 
     ClearBehind(layers.mask, pictures);
     coded->mask = coder.Code(layers.mask, CLayerCoder::Layer::Mask, 0);
@@ -128,11 +128,11 @@ std::optional<CLayeredScan> CodeInLayers(const CScan& scan) {
                         options.pictureQuality, coder);
     if (!coded) return std::nullopt;
 
-    const bool hasTints = !damage.empty();
+    const bool hasDamage = !damage.empty();
     const bool hasPhotographs =
         coded->GetPicturesSize() * 2 > coded->GetSize() && AreContinuousTones(fine, illustrations);
-    return CLayeredScan{std::move(coded), hasTints || hasPhotographs ? Content::Mixed : Content::Drawings,
-                        hasTints};
+    return CLayeredScan{std::move(coded), hasDamage || hasPhotographs ? Content::Mixed : Content::Drawings,
+                        hasDamage};
 }
 
 } // namespace TIFF

@@ -9,7 +9,7 @@ namespace TIFF {
 struct CLayeredScan {
     std::optional<CCodedPage> page; // none where there would be hardly anything but pictures
     Content content{};
-    bool hasTints = false; // fields whose colours the layers spoil, in more places than pictures repair
+    bool hasDamage = false; // tinted fields or drawings were spoilt; pictures hide only the worst places
 };
 
 // Whether a page has pixels enough for that.

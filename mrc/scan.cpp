@@ -17,7 +17,7 @@ constexpr double kPriceAsItCame = 0.8;     // nothing is lost, now or with the n
 constexpr double kPriceInOnePiece = 1;     // as good as the user wants pictures, or hardly worse to the eye
 constexpr double kPriceInLayers = 4 / 3.0; // letters have no shades
 constexpr double kPriceOfSmallLetters = 1.95; // nor clean edges, where a mask has few pixels for them
-constexpr double kPriceOfTints = 3.3;         // the colours of fields and print on them are mixed
+constexpr double kPriceBesideDamage = 3.3;    // what ruined some places has mixed colours in others, too
 constexpr double kPriceWithoutGrain = 4;      // photographs have lost their texture
 
 // Pixels an inch from which a mask suits even the smallest print. A higher limit leaves more pages whole and
@@ -52,19 +52,20 @@ private:
 };
 
 double GetPriceOfLayers(const CLayeredScan& layers, double resolution) {
-    return layers.hasTints                 ? kPriceOfTints
+    return layers.hasDamage                ? kPriceBesideDamage
            : resolution < kSharpResolution ? kPriceOfSmallLetters
                                            : kPriceInLayers;
 }
 
-// From the coarsest quality on. The first that keeps the strokes is the cheapest; only photographs may be
-// worth all that the user wants for pictures.
+// The coarsest quality that keeps the strokes is the cheapest, and no other is tried. But it smears the
+// texture of photographs: these may be worth all that the user wants for pictures.
 void TryInOnePiece(const CScan& scan, Content content, CChoice& choice) {
     for (const double share : GetShares(scan, content)) {
         std::optional<CCodedPage> piece = CodeInOnePiece(scan, share);
         if (!piece) continue;
-        if (content != Content::Photographs) return choice.Offer(std::move(piece), kPriceInOnePiece);
-        choice.Offer(std::move(piece), kPriceWithoutGrain);
+        const bool isPhotograph = content == Content::Photographs;
+        choice.Offer(std::move(piece), isPhotograph ? kPriceWithoutGrain : kPriceInOnePiece);
+        if (!isPhotograph) return;
         break;
     }
     choice.Offer(CodeAsPicture(scan.page, scan.options, scan.coder), kPriceInOnePiece);
@@ -85,7 +86,8 @@ std::optional<CCodedPage> CodeScan(COCRImage& page, const CScanOptions& options,
         const bool isSmall =
             layers->page->GetSize() * kPixelsOfSmallLayers < std::uint64_t{page.width} * page.height;
         choice.Offer(std::move(layers->page), GetPriceOfLayers(*layers, options.resolution));
-        if (isSmall || choice.IsCheaperThan(EstimateOnePiece(scan, layers->content))) return choice.Take();
+        if (isSmall || choice.IsCheaperThan(EstimateOnePiece(scan, layers->content) * kPriceInOnePiece))
+            return choice.Take();
     }
     TryInOnePiece(scan, layers->content, choice);
     return choice.Take();

@@ -36,11 +36,9 @@ struct CImageLayers {
 // stamp. Resolutions are those on the page.
 [[nodiscard]] bool IsSplittable(CImage& image, double resolutionX, double resolutionY);
 
-// No stroke is lost that the image keeps at the quality that the options name.
-//
-// Nothing for an image that can't be read. One that is better left in one piece comes so, unless that saves
-// too little of the limit to be worth a loss. Of the codings, `allowed` says what the output can hold: the
-// options choose among that.
+// Codes a scan in layers, or in one piece where that serves it better; CodeScan chooses. Nothing for an image
+// that can't be read, or when too little is saved of the limit to be worth a loss. Of the codings, `allowed`
+// says what the output can hold: the options choose among that.
 [[nodiscard]] std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCache& colorSpaces,
                                                           const COptions& options,
                                                           const CImageCodings& codings, std::uint64_t limit);
