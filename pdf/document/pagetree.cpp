@@ -78,8 +78,10 @@ void CBTree::Walk() {
     const std::size_t mostPages = m_file.GetObjectCount() + kMostRepeats;
 
     const auto enter = [&](CObjectPtr object) {
-        m_hasLostPages |= !object.IsDictionary();
-        if (!object.IsDictionary()) return;
+        // A page's content that is listed beside it would become a page, and be no longer its content.
+        const bool isContent = object.IsStream() && !object["Type"].IsName("Page");
+        m_hasLostPages |= !object.IsDictionary() || isContent;
+        if (!object.IsDictionary() || isContent) return;
         if (!object.IsIndirect()) { // others must be able to refer to it
             const CIndirectPtr indirect = m_file.NewObject();
             indirect->SetValueObject(object);
