@@ -63,8 +63,9 @@ std::u16string CFieldText::CleanUp(std::u16string_view text) {
 // Scripts from right to left, those whose letters join or change places, and marks that turn text round.
 bool CFieldText::CanLayOut(std::u16string_view text) {
     constexpr std::pair<char16_t, char16_t> scripts[] = {
-        {0x0590, 0x0DFF}, {0x0F00, 0x109F}, {0x1780, 0x18AF}, {0x200F, 0x200F},
-        {0x202A, 0x202E}, {0x2066, 0x2069}, {0xFB1D, 0xFDFF}, {0xFE70, 0xFEFE},
+        {0x0590, 0x0DFF}, {0x0F00, 0x109F}, {0x1700, 0x18AF}, {0x1900, 0x194F}, {0x1A00, 0x1C4F},
+        {0x1CD0, 0x1CFF}, {0x200F, 0x200F}, {0x202A, 0x202E}, {0x2066, 0x2069}, {0xA800, 0xAAFF},
+        {0xABC0, 0xABFF}, {0xD7B0, 0xD7FF}, {0xFB1D, 0xFDFF}, {0xFE70, 0xFEFE},
     };
     return std::ranges::none_of(text, [&](char16_t character) {
         return std::ranges::any_of(scripts, [&](const auto& script) {

@@ -1,7 +1,9 @@
+#include "pdf/annotations/fieldtext.h"
 #include "tests/fonts/formats/testfont.h"
 #include "tests/pdf/annotations/annotationfixture.h"
 
 using namespace PDF;
+using namespace std::string_view_literals;
 
 namespace {
 
@@ -78,6 +80,15 @@ TEST(Fields, UseFontsOfTheFormThatAreEmbedded) {
                          objects, "5 0 R");
         EXPECT_NE(Draw(fixture.Get()).find(text), std::string::npos) << value;
     }
+}
+
+// An installed font may have all letters of a script that needs more than these, side by side.
+TEST(FieldText, IsLaidOutWhereLettersStandSideBySide) {
+    for (const std::u16string_view text : {u"\u0141\u00F3d\u017A", u"\u13E3\u13B3\u13A9", u"\u4E2D\uAC00"})
+        EXPECT_TRUE(CFieldText::CanLayOut(text)) << text.size();
+    // Hebrew, Devanagari, Tagalog, Limbu, Buginese, Balinese, Javanese, Meetei Mayek.
+    for (const char16_t letter : u"\u05D0\u0915\u170A\u1915\u1A12\u1B29\uA9B2\uABC3"sv)
+        EXPECT_FALSE(CFieldText::CanLayOut({&letter, 1})) << std::hex << int{letter};
 }
 
 TEST(FreeText, StandsInItsPartOfTheRectangle) {
