@@ -47,7 +47,7 @@ struct CImageRecord {
     // Drawn half transparent, through a soft mask or blended with what is below it. It must stay one image
     // then: of two that lie on each other, the lower one would show through.
     bool isBlended = false;
-    // Drawn on a larger image just before it, as the pictures of a page in layers are.
+    // Drawn on a larger image just before it wherever it is, as the pictures of a page in layers are.
     bool liesOnLargerImage = false;
 
     [[nodiscard]] bool IsVisible() const { return x0 < x1 && y0 < y1; }
@@ -61,7 +61,7 @@ struct CImageRecord {
         isDrawnByCopies |= other.isDrawnByCopies;
         isUncut |= other.isUncut;
         isBlended |= other.isBlended;
-        liesOnLargerImage |= other.liesOnLargerImage;
+        liesOnLargerImage &= other.liesOnLargerImage;
     }
 };
 

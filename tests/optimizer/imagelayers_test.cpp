@@ -203,29 +203,34 @@ TEST(ImageLayers, ImagesThatAreSavedAgainKeepTheirKind) {
 }
 
 // A JPEG on top of a larger image is what a save makes of a place where layers lose something. Anywhere else
-// it is a scan like any other, on a background of its own size, too.
+// it is a scan like any other: on a background of its own size, or with a small copy on itself.
 TEST(ImageLayers, PicturesOfAnEarlierSaveAreNotSplit) {
     const struct {
         const char* placeOfOther;
         bool isSplit;
-    } cases[] = {{"110 0 0 110 -7 -7", false}, {"96 0 0 96 0 0", true}, {"960 0 0 9 0 0", true}};
+        const char* contentAfter = "";
+    } cases[] = {{"110 0 0 110 -7 -7", false},
+                 {"96 0 0 96 0 0", true},
+                 {"960 0 0 9 0 0", true},
+                 {"96 0 0 96 0 0", true, " q .2 0 0 .2 0 0 cm /X Do Q"}};
     const std::string other =
         SpellStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "A");
-    for (const auto& [placeOfOther, isSplit] : cases) {
-        SCOPED_TRACE(placeOfOther);
+    for (const auto& [placeOfOther, isSplit, contentAfter] : cases) {
+        SCOPED_TRACE(std::string(placeOfOther) + contentAfter);
         CSaved first({kPage}, {SpellStream("", kContent), MakeImage("/ColorSpace/DeviceGray", MakeScan(1))},
                      [&](COptions& options) {
                          options.continuousCompressions = 1 << eComprJPEG;
                          options.jpegOuterCompression = eComprUnknown;
                      });
         const std::string jpeg = ReadText(first.GetPage(1)["Resources"]["XObject"]["X"].GetStream());
-        CSaved second({"/MediaBox[0 0 96 96]/Contents 4 0 R/Resources<</XObject<</X 5 0 R/Other 6 0 R>>>>"},
-                      {SpellStream("", "q " + std::string(placeOfOther) + " cm /Other Do Q " + kContent),
-                       MakeImage("/ColorSpace/DeviceGray/Filter/DCTDecode", jpeg), other},
-                      [](COptions& options) {
-                          options.SetProfile(4);
-                          options.jpegOuterCompression = eComprUnknown;
-                      });
+        CSaved second(
+            {"/MediaBox[0 0 96 96]/Contents 4 0 R/Resources<</XObject<</X 5 0 R/Other 6 0 R>>>>"},
+            {SpellStream("", "q " + std::string(placeOfOther) + " cm /Other Do Q " + kContent + contentAfter),
+             MakeImage("/ColorSpace/DeviceGray/Filter/DCTDecode", jpeg), other},
+            [](COptions& options) {
+                options.SetProfile(4);
+                options.jpegOuterCompression = eComprUnknown;
+            });
         EXPECT_EQ(second.GetPage(1)["Resources"]["XObject"]["X"]["Mask"].IsStream(), isSplit);
     }
 }
