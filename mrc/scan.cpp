@@ -76,7 +76,7 @@ void TryInOnePiece(const CScan& scan, Content content, CChoice& choice) {
 std::optional<CCodedPage> CodeScan(COCRImage& page, const CScanOptions& options, CLayerCoder& coder) {
     CChoice choice(options.sizeSoFar);
     if (!CanHaveLayers(page, options)) {
-        choice.Offer(CodeAsPicture(page, options, coder), kPriceInOnePiece);
+        choice.Offer(CodeAsPicture(page, options, coder), kPriceAsItCame); // like any image: the smaller one
         return choice.Take();
     }
     const CScan scan{page, options, coder};
