@@ -65,14 +65,17 @@ bool MustStayWhole(const CObjectPtr& image, std::uint32_t strip) {
     return hasAlternates || image["Measure"] || image["PtData"] || image["OPI"];
 }
 
+// Single bits take half as long as others, even in the finest pattern.
 std::uint64_t CountSamples(CImage& image) {
     constexpr std::uint64_t most = std::uint64_t{1} << 62;
     if (!image) return 0;
     const CColorSpace* space = image.GetColorSpace();
     const auto toCount = [](int value) { return static_cast<std::uint64_t>(std::max(value, 0)); };
-    return common::BoundedProduct(most, toCount(image.GetWidth()), toCount(image.GetHeight()),
-                                  toCount(space ? space->GetNComponents() : 1))
-        .value_or(most);
+    const std::uint64_t samples =
+        common::BoundedProduct(most, toCount(image.GetWidth()), toCount(image.GetHeight()),
+                               toCount(space ? space->GetNComponents() : 1))
+            .value_or(most);
+    return image.GetBitsPerComponent() == 1 ? samples / 2 : samples;
 }
 
 // What is left of it as a part of the whole; nothing when it wasn't cropped. A mask covers an image whatever

@@ -71,7 +71,7 @@ std::uint32_t CountWhiteRegions(JB2_Memory& memory, const std::uint8_t* bitmap, 
 } // namespace
 
 void JB2_Run_Array::Add_Line(const std::uint8_t* line, std::uint32_t width, std::uint32_t row) {
-    for (std::uint32_t x = FindPixel(line, width, 0, true); x < width;) {
+    for (std::uint32_t x = FindPixel(line, width, 0, true); x < width && !Is_Too_Fine();) {
         const std::uint32_t end = FindPixel(line, width, x, false);
         m_runs.push_back({x, end - 1, row});
         x = FindPixel(line, width, end, true);
@@ -116,7 +116,8 @@ bool JB2_Component_Same_Topology(JB2_Memory& memory, const JB2_Component& first,
 }
 
 JB2_Component_Array::JB2_Component_Array(JB2_Memory& memory, const JB2_Run_Array& runs, bool lossless)
-    : m_components(memory), m_bitmaps(memory) {
+    : m_components(memory), m_bitmaps(memory), m_leftOutSome(runs.Is_Too_Fine()) {
+    if (runs.Is_Too_Fine()) return;
     const JB2_Vector<std::uint32_t> numbers = runs.Connect();
     JB2_Vector<Box> boxes(memory);
     for (std::size_t i = 0; i < numbers.size(); ++i) {

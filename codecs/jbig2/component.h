@@ -12,9 +12,12 @@ namespace jbig2 {
 
 struct JB2_Symbol;
 
-// The black runs of a page, added row by row from row 0.
+// The black runs of a page, added row by row from row 0. Of a page that is finer than any writing the rest is
+// left out: its symbols aren't worth the memory that it takes to find them.
 class JB2_Run_Array {
 public:
+    static constexpr std::size_t kMostRuns = std::size_t{1} << 24;
+
     struct Run {
         std::uint32_t first;
         std::uint32_t last; // inclusive
@@ -28,6 +31,7 @@ public:
     JB2_Vector<std::uint32_t> Connect() const;
 
     const JB2_Vector<Run>& Runs() const { return m_runs; }
+    bool Is_Too_Fine() const { return m_runs.size() > kMostRuns; }
 
 private:
     JB2_Vector<Run> m_runs;
@@ -69,7 +73,8 @@ public:
     // words.
     static constexpr std::size_t kBitmapPadding = 8;
 
-    // `lossless` leaves out specks, large shapes and pictures: they cost more as symbols than in place.
+    // `lossless` leaves out specks, large shapes and pictures: they cost more as symbols than in place. Of a
+    // page that is too fine all is left out.
     JB2_Component_Array(JB2_Memory& memory, const JB2_Run_Array& runs, bool lossless);
 
     std::span<JB2_Component> Components() { return m_components; }

@@ -46,6 +46,18 @@ Shape Block(std::size_t width, std::size_t height, std::initializer_list<std::pa
     return shape;
 }
 
+// Each pixel of a fine pattern would be a run, of which a page of a few kilobytes has billions.
+TEST_F(Components, ArentSoughtInPatternsFinerThanWriting) {
+    constexpr std::uint32_t width = JB2_Run_Array::kMostRuns / 4;
+    const std::vector<std::uint8_t> line(width / 8, 0xAA);
+    JB2_Run_Array runs(m_memory);
+    for (std::uint32_t y = 0; y < 20; ++y) runs.Add_Line(line.data(), width, y);
+    EXPECT_EQ(runs.Runs().size(), JB2_Run_Array::kMostRuns + 1);
+    JB2_Component_Array components(m_memory, runs, true);
+    EXPECT_TRUE(components.Components().empty());
+    EXPECT_TRUE(components.Left_Out_Some());
+}
+
 TEST_F(Components, HangTogetherThroughCornersToo) {
     EXPECT_EQ(Find({"###...", "...###"}).Components().size(), 1u);
     EXPECT_EQ(Find({"###....", "....###"}).Components().size(), 2u);
