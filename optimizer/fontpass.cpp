@@ -74,7 +74,7 @@ std::string_view GetFontFileKey(CFontFile& file) {
 bool HasPlainEncoding(const CFont& font) {
     const CObjectPtr encoding = font.GetObject()["Encoding"];
     const CObjectPtr base = encoding.IsName() ? encoding : encoding["BaseEncoding"];
-    return (font.GetDescriptor()->GetFlags() & kNonsymbolic) != 0 &&
+    return (font.GetDescriptor()->GetFlags() & (kSymbolic | kNonsymbolic)) == kNonsymbolic &&
            (base.IsName("WinAnsiEncoding") || base.IsName("MacRomanEncoding"));
 }
 

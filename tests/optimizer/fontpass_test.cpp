@@ -266,8 +266,9 @@ TEST(FontPass, CompactProgramsStandWhereReadersExpectThem) {
     const std::vector<std::uint8_t> data = MakeNamedCompactProgram();
     const std::string file = MakeDocument(
         {.content = "BT /F 9 Tf (ABCx) Tj ET", .program = std::string(data.begin(), data.end())});
-    const std::pair<std::string, std::string> cases[] = {
-        {"/Flags 32", "Type1"}, {"/Flags 4", "TrueType"}}; // which decides what some readers show
+    const std::pair<std::string, std::string> cases[] = {{"/Flags 32", "Type1"},
+                                                         {"/Flags 4", "TrueType"},
+                                                         {"/Flags 36", "TrueType"}}; // some readers obey them
     for (const auto& [flags, subtype] : cases) {
         CSaver saver(Replace(Replace(file, "/Flags 32", flags), "/Subtype/Type1", "/Subtype/TrueType"));
         EXPECT_EQ(saver.Save({&COptions::subsetFonts})[0], "Own FontFile3 .notdef A B C x");
