@@ -49,6 +49,7 @@ TEST(ContentPass, KeepsAllResourcesForWhatHasNoneOfItsOwn) {
     const std::string draws = "/GS1 gs 0 0 9 9 re f";
     for (const auto& [content, object, kept] : {
              Case{"/A Do", Form("", draws), "GS1 GS2 "},
+             Case{"/A 7 Do", Form("", draws), "GS1 GS2 "}, // which some readers draw all the same
              Case{"/A Do", Form("", "0 0 9 9 re f"), ""},
              Case{"/A Do", Form("/Resources<</ExtGState<</GS1<<>>>>>>", draws), ""},
              Case{"/Pattern cs /A scn 0 0 9 9 re f", SpellStream("/PatternType 1", draws), "GS1 GS2 "},
