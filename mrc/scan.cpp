@@ -16,9 +16,9 @@ namespace {
 constexpr double kPriceAsItCame = 0.8;     // nothing is lost, now or with the next save
 constexpr double kPriceInOnePiece = 1;     // as good as the user wants pictures, or hardly worse to the eye
 constexpr double kPriceInLayers = 4 / 3.0; // letters have no shades
-constexpr double kPriceOfSmallLetters = 1.95; // nor clean edges, where a mask has few pixels for them
-constexpr double kPriceBesideDamage = 3.3;    // what ruined some places has mixed colours in others, too
-constexpr double kPriceWithoutGrain = 4;      // photographs have lost their texture
+constexpr double kPriceOfSmallLetters = 2; // nor clean edges, where a mask has few pixels for them
+constexpr double kPriceBesideDamage = 3.3; // what ruined some places has mixed colours in others, too
+constexpr double kPriceWithoutGrain = 4;   // photographs have lost their texture
 
 // Pixels an inch from which a mask suits even the smallest print. A higher limit leaves more pages whole and
 // large; a lower one costs small letters.
