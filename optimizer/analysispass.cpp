@@ -124,9 +124,9 @@ void CAnalysisPass::KeepBorrowedResources() {
     }
     if (isAnyFound) KeepForms(m_content.lackingForms);
     // It may draw with the resources of the form that has borrowed it, too.
+    if (!m_hasBorrowedContent) return;
     for (const std::uint32_t number : m_content.lackingForms)
-        if (m_hasBorrowedContent)
-            m_content.unreadResources.Add(m_document.GetFile().GetInputObject(number)["Resources"]);
+        m_content.unreadResources.Add(m_document.GetFile().GetInputObject(number)["Resources"]);
 }
 
 // Nobody has read what is done with them there, nor what those with content of their own borrow in turn.

@@ -170,11 +170,11 @@ bool COptContentAnalyzer::KeepUnclear(const COperator& operation, COperands oper
         if (operand.type != TTokenType::Name) continue;
         m_findings.namesResources = true;
         for (const std::string_view category : {"ExtGState", "Font", "Pattern", "XObject"})
-            if (const CObjectPtr resource = resources.GetResource(category, operand.text))
-                if (!m_analysis.KeepResource(category, resource)) {
-                    m_analysis.unreadResources.Add(resources.GetObject());
-                    m_findings.lendsResources = true; // as far as anybody knows
-                }
+            if (const CObjectPtr resource = resources.GetResource(category, operand.text);
+                resource && !m_analysis.KeepResource(category, resource)) {
+                m_analysis.unreadResources.Add(resources.GetObject());
+                m_findings.lendsResources = true; // as far as anybody knows
+            }
     }
     return false;
 }

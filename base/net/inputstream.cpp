@@ -46,7 +46,6 @@ CByteStreamPtr Fetch(std::u16string_view address, IErrorContext* context) {
     CByteStreamPtr body;
     int status = 200; // hosts know a failed request by the last error, which tells this number
     if (Request(client, url, context)) body = client.ReadResponse(status);
-    if (status < 200 || status > 299) body.Reset();
     if (!body.IsValid()) {
         const std::string shown = ToUtf8(RemoveUserInfo(address));
         if (status == 0) {

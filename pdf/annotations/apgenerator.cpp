@@ -59,6 +59,11 @@ void CAPGenerator::SetBorder(const CBorderStyle& border) {
     SetDash(border.dash, 0);
 }
 
+void CAPGenerator::Polyline(std::span<const CPoint> points) {
+    MoveTo(points[0].x, points[0].y);
+    for (const CPoint& point : points.subspan(1)) LineTo(point.x, point.y);
+}
+
 void CAPGenerator::Paint() {
     const bool strokes = m_hasStrokeColor && m_hasBorder;
     if (m_hasFillColor && strokes)

@@ -4,6 +4,8 @@
 #include "pdf/annotations/annotation.h"
 #include "pdf/content/contentgeneratorex.h"
 
+#include <span>
+
 namespace PDF {
 
 // Writes a new form XObject of a document. Its resources are those that the content uses.
@@ -27,6 +29,8 @@ public:
     void SetFillColor(const CColorValue& color);
     void SetStrokeColor(const CColorValue& color);
     void SetBorder(const CBorderStyle& border);
+    // A path of its own from the first point to the last.
+    void Polyline(std::span<const CPoint> points);
     // Fills and strokes the path, as far as there are colours and the lines have a width.
     void Paint();
     // Operators written out. What they set holds for them alone.

@@ -147,10 +147,7 @@ bool HasMarks(std::u16string_view text) {
         {0x302A, 0x302F}, {0x3099, 0x309A}, {0xA66F, 0xA67D}, {0xA69E, 0xA69F}, {0xA6F0, 0xA6F1},
         {0xFE00, 0xFE2F},
     };
-    return std::ranges::any_of(text, [&](char16_t character) {
-        return std::ranges::any_of(
-            marks, [&](const auto& range) { return character >= range.first && character <= range.second; });
-    });
+    return HasAnyOf(text, marks);
 }
 
 bool CanShow(const ITextFont& font, std::u16string_view text) {

@@ -67,10 +67,13 @@ bool CFieldText::CanLayOut(std::u16string_view text) {
         {0x1CD0, 0x1CFF}, {0x200F, 0x200F}, {0x202A, 0x202E}, {0x2066, 0x2069}, {0xA800, 0xAAFF},
         {0xABC0, 0xABFF}, {0xD7B0, 0xD7FF}, {0xFB1D, 0xFDFF}, {0xFE70, 0xFEFE},
     };
-    return std::ranges::none_of(text, [&](char16_t character) {
-        return std::ranges::any_of(scripts, [&](const auto& script) {
-            return character >= script.first && character <= script.second;
-        });
+    return !HasAnyOf(text, scripts);
+}
+
+bool HasAnyOf(std::u16string_view text, std::span<const std::pair<char16_t, char16_t>> ranges) {
+    return std::ranges::any_of(text, [&](char16_t character) {
+        return std::ranges::any_of(
+            ranges, [&](const auto& range) { return character >= range.first && character <= range.second; });
     });
 }
 

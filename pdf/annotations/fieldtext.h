@@ -4,7 +4,10 @@
 #include "pdf/annotations/apgenerator.h"
 
 #include <cstddef>
+#include <span>
 #include <string>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 namespace PDF {
@@ -14,6 +17,9 @@ enum class Quadding : int { Left, Center, Right };
 
 // What a border leaves of the box. The margins of the text make room for the usual one.
 [[nodiscard]] CRect GetTextBox(const CRect& box, const CBorderStyle& border);
+
+// Whether a character lies in one of the ranges, which are told by their first and last ones.
+[[nodiscard]] bool HasAnyOf(std::u16string_view text, std::span<const std::pair<char16_t, char16_t>> ranges);
 
 // A text in a font that has all its characters. A font size of 0 stands for the largest one that suits the
 // box. Draws in a text object of its own, with the fill colour of the content.

@@ -58,13 +58,6 @@ void DrawLowerEdge(CAPGenerator& content, const CQuadrilateral& corners, int rot
     content.Paint();
 }
 
-void DrawOutline(CAPGenerator& content, const CQuadrilateral& corners) {
-    content.MoveTo(corners[0].x, corners[0].y);
-    for (std::size_t i = 1; i < 4; ++i) content.LineTo(corners[i].x, corners[i].y);
-    content.ClosePath();
-    content.Paint();
-}
-
 } // namespace
 
 bool CLinkAnnotation::CreateAppearance() {
@@ -83,10 +76,13 @@ bool CLinkAnnotation::CreateAppearance() {
     content.SetBorder(border);
     for (const CQuadrilateral& area : areas) {
         const CQuadrilateral lines = Shrink(Arrange(area), border.width / 2);
-        if (border.style == CBorderStyle::Style::Underline)
+        if (border.style == CBorderStyle::Style::Underline) {
             DrawLowerEdge(content, lines, GetFlags() & eNoRotate ? 0 : GetPage().GetRotate());
-        else
-            DrawOutline(content, lines);
+        } else {
+            content.Polyline(lines);
+            content.ClosePath();
+            content.Paint();
+        }
     }
     return SetAppearanceStream(content.FinishForm());
 }

@@ -28,11 +28,6 @@ void DrawEllipse(CAPGenerator& content, const CRect& box) {
     content.ClosePath();
 }
 
-void DrawPolygon(CAPGenerator& content, const std::vector<CPoint>& points) {
-    content.MoveTo(points[0].x, points[0].y);
-    for (std::size_t i = 1; i < points.size(); ++i) content.LineTo(points[i].x, points[i].y);
-}
-
 // Pens report more points than their line needs.
 std::vector<CPoint> ThinOut(const std::vector<CPoint>& stroke) {
     constexpr double kLeastDistance = 3;
@@ -107,7 +102,7 @@ bool CPolygonAnnotation::CreateAppearance() {
     content.SetFillColor(GetInteriorColor());
     content.SetStrokeColor(GetColor());
     content.SetBorder(border);
-    DrawPolygon(content, vertices);
+    content.Polyline(vertices);
     content.ClosePath();
     content.Paint();
     return SetAppearanceStream(content.FinishForm(GetOpacity()), box);
@@ -124,7 +119,7 @@ bool CPolyLineAnnotation::CreateAppearance() {
     CAPGenerator content(GetDocument(), box);
     content.SetStrokeColor(GetColor());
     content.SetBorder(border);
-    DrawPolygon(content, vertices);
+    content.Polyline(vertices);
     content.Paint();
     content.SetFillColor(GetInteriorColor());
     DrawLineEnding(content, start, vertices[0], vertices[1], border.width);

@@ -74,7 +74,6 @@ private:
     // Nothing for what can't be shown on its own.
     [[nodiscard]] std::optional<std::u16string> ReadValue() const;
     [[nodiscard]] std::optional<std::u16string> ReadChoice() const;
-    // Nothing when the format is a script that isn't known.
     [[nodiscard]] CFormattedNumber FormatValue(const std::u16string& value) const;
     [[nodiscard]] std::size_t FindTopItem(const std::vector<CListItem>& items, double visibleItems) const;
 
