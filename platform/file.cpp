@@ -1,6 +1,7 @@
 #include "platform/file.h"
 
 #include "platform/descriptor.h"
+#include "platform/folder.h"
 
 #include <fcntl.h>
 #include <pthread.h>
@@ -135,6 +136,7 @@ struct OpenRow {
 OpenRow RowOf(Open mode) {
     switch (mode) {
     case Open::Read:
+    case Open::ReadRegular:
         return {O_RDONLY, false, {true, false, true, false}};
     case Open::CreateReadWrite:
         return {O_RDWR | O_CREAT, true, {true, true, false, false}};
@@ -215,6 +217,10 @@ File File::OpenPath(std::u16string_view path, Open mode, Code& code) {
         code = BadArguments;
         return {};
     }
+    if (mode == Open::ReadRegular && IsDevice(path)) { // opening a pipe waits for its writer
+        code = AccessDenied;
+        return {};
+    }
     const int descriptor =
         Uninterrupted([&] { return open(name->c_str(), row.flags | O_CLOEXEC | O_NOCTTY, kNewFile); });
     if (descriptor < 0) {
@@ -233,7 +239,7 @@ File File::OpenPath(std::u16string_view path, Open mode, Code& code) {
             code = InUse;
         else if (row.emptiesFile && status.st_size > 0 && ftruncate(descriptor, 0) != 0)
             code = CodeFromErrno(errno);
-        if (mode == Open::Read) file.m_lastWrite = LastWrite(status);
+        if (row.flags == O_RDONLY) file.m_lastWrite = LastWrite(status);
     }
     if (code != NoError) return {};
     return file;

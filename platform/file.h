@@ -18,6 +18,7 @@ enum class Open {
     ReadWrite = 3,       // the file must exist
     CreateWrite = 4,     // an existing file is emptied
     Append = 5,          // created when missing; every write goes to the end
+    ReadRegular = 6,     // refuses pipes and devices, which could keep us waiting
 };
 
 // One open file, pipe or device. Move-only; the destructor closes it, except for the standard handles.

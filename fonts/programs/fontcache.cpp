@@ -168,7 +168,7 @@ bool IsFontFile(std::u16string_view name) {
 
 std::vector<std::uint8_t> ReadFile(std::u16string_view path) {
     platform::Code code{};
-    platform::File file = platform::File::OpenPath(path, platform::Open::Read, code);
+    platform::File file = platform::File::OpenPath(path, platform::Open::ReadRegular, code);
     if (!file.IsOpen() || file.Size() <= 0 || file.Size() > kLargestFile) return {};
     std::vector<std::uint8_t> bytes(static_cast<std::size_t>(file.Size()));
     bytes.resize(file.ReadAt(0, bytes.data(), bytes.size()));

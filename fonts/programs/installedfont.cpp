@@ -5,7 +5,6 @@
 #include "fonts/formats/ttf.h"
 #include "fonts/programs/sfntprogram.h"
 #include "platform/file.h"
-#include "platform/folder.h"
 
 #include <algorithm>
 
@@ -83,9 +82,8 @@ void SetClass(std::int16_t familyClass, CFontCharacteristics& to) {
 class CFontFileReader {
 public:
     explicit CFontFileReader(std::u16string_view path) : m_path(path) {
-        if (platform::IsDevice(path)) return; // a pipe would keep us waiting
         platform::Code code{};
-        m_file = platform::File::OpenPath(path, platform::Open::Read, code);
+        m_file = platform::File::OpenPath(path, platform::Open::ReadRegular, code);
         platform::ThrowIfPassing(code);
     }
 

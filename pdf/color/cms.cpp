@@ -48,8 +48,8 @@ std::optional<std::array<double, 3>> ReadColor(std::string_view& text) {
 // Colours that the file doesn't give are black. Nothing when there is no such file; a folder is none.
 std::optional<SNeugebauerTable> ReadTable(std::string_view path) {
     const auto file =
-        BSE::MakeObject<BSE::CFileStream>(platform::PathText(path), BSE::FileMode::Read, nullptr);
-    if (!file->IsValid() || !file->IsSeekable()) return std::nullopt;
+        BSE::MakeObject<BSE::CFileStream>(platform::PathText(path), BSE::FileMode::ReadRegular, nullptr);
+    if (!file->IsValid()) return std::nullopt;
     std::string text(kLongestTable, '\0');
     text.resize(file->ReadAll(reinterpret_cast<unsigned char*>(text.data()), text.size()));
     SNeugebauerTable table{};

@@ -201,7 +201,7 @@ CColorProfilePtr MakeDeviceGrayProfile() {
 CColorProfilePtr ReadProfile(std::u16string_view path, const CData& (*getStandard)()) {
     CData file;
     if (!path.empty()) {
-        const auto stream = BSE::MakeObject<BSE::CFileStream>(path, BSE::FileMode::Read, nullptr);
+        const auto stream = BSE::MakeObject<BSE::CFileStream>(path, BSE::FileMode::ReadRegular, nullptr);
         if (stream->IsValid() && !stream->ReadToEnd(file)) return nullptr;
     }
     const CData& data = file.empty() ? getStandard() : file;

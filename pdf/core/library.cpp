@@ -99,10 +99,8 @@ const BSE::CIniFile* CLibrary::GetFontsIni() {
     const std::lock_guard lock(m_lock);
     if (!m_hasLookedForFontsIni) {
         const std::u16string path = FindIn(FindModuleFolder(u"Fonts"), u"fonts.ini");
-        if (!path.empty()) { // no path would be the standard input
-            const auto file = BSE::MakeObject<BSE::CFileStream>(path, BSE::FileMode::Read, nullptr);
-            if (file->IsValid()) m_fontsIni = BSE::CIniFile::Load(file);
-        }
+        const auto file = BSE::MakeObject<BSE::CFileStream>(path, BSE::FileMode::ReadRegular, nullptr);
+        if (file->IsValid()) m_fontsIni = BSE::CIniFile::Load(file);
         m_hasLookedForFontsIni = true;
     }
     return m_fontsIni.Get();

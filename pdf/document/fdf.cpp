@@ -6,7 +6,6 @@
 #include "base/trace.h"
 #include "base/unicode.h"
 #include "pdf/document/filespec.h"
-#include "platform/folder.h"
 
 #include <algorithm>
 #include <string>
@@ -36,12 +35,10 @@ namespace {
 
 constexpr std::string_view kComponent = "FDF File";
 
-// Only files with an end: a name may lead to a device, some pipes wait for ever to be opened, and what the
-// system shows as files of no length may wait for ever to be read.
+// Only files with an end: what the system shows as files of no length may wait for ever to be read.
 BSE::CByteStreamPtr OpenFile(const std::u16string& path) {
-    if (path.empty() || platform::IsDevice(path)) return nullptr;
-    const auto file = BSE::MakeObject<BSE::CFileStream>(path, BSE::FileMode::Read, nullptr);
-    return file->IsSeekable() && file->GetLength() > 0 ? file : BSE::CByteStreamPtr();
+    const auto file = BSE::MakeObject<BSE::CFileStream>(path, BSE::FileMode::ReadRegular, nullptr);
+    return file->GetLength() > 0 ? file : BSE::CByteStreamPtr();
 }
 
 // Files are passed on together, and rarely with the folders that they came from.

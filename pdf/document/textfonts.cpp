@@ -15,7 +15,7 @@ constexpr std::int64_t kLargestFile = 256 << 20;
 // Nobody is told of a file that can't be read: there may be others.
 std::unique_ptr<CFontProgram> ReadFontProgram(const CInstalledFont& font, common::Budget& budget) {
     constexpr int kBytesAtOnce = 32; // which take as long as one that is drawn
-    const auto file = BSE::MakeObject<BSE::CFileStream>(font.path, BSE::FileMode::Read, nullptr);
+    const auto file = BSE::MakeObject<BSE::CFileStream>(font.path, BSE::FileMode::ReadRegular, nullptr);
     if (!file->IsValid() || file->GetLength() <= 0 || file->GetLength() > kLargestFile) return nullptr;
     const auto size = static_cast<std::uint64_t>(file->GetLength());
     if (!budget.Take(size / kBytesAtOnce)) return nullptr;

@@ -35,7 +35,7 @@ TEST_F(FileTest, ModesCreateKeepOrEmpty) {
     } cases[] = {
         {Open::Read, FileNotFound, "12345"},      {Open::CreateReadWrite, NoError, "ab"},
         {Open::ReadWrite, FileNotFound, "ab345"}, {Open::CreateWrite, NoError, "ab"},
-        {Open::Append, NoError, "12345ab"},
+        {Open::Append, NoError, "12345ab"},       {Open::ReadRegular, FileNotFound, "12345"},
     };
     for (const auto& c : cases) {
         OpenFile("missing", c.mode);
@@ -44,8 +44,9 @@ TEST_F(FileTest, ModesCreateKeepOrEmpty) {
         folder.Write("old", "12345");
         File file = OpenFile("old", c.mode);
         ASSERT_TRUE(file.IsOpen());
-        EXPECT_EQ(file.WriteAt(0, "ab", 2), c.mode == Open::Read ? 0u : 2u);
-        EXPECT_EQ(file.Close() != NoError, c.mode == Open::Read);
+        const bool isReadOnly = c.mode == Open::Read || c.mode == Open::ReadRegular;
+        EXPECT_EQ(file.WriteAt(0, "ab", 2), isReadOnly ? 0u : 2u);
+        EXPECT_EQ(file.Close() != NoError, isReadOnly);
         EXPECT_EQ(folder.Read("old"), c.afterWriting) << int(c.mode);
     }
     EXPECT_FALSE(OpenFile("", Open::Read).IsOpen());

@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <unistd.h>
 
 using namespace PDF;
 
@@ -39,10 +40,14 @@ TEST(PdfLibrary, MakesEnginesByTheSelectedName) {
     library.SetServices({});
 }
 
-TEST(PdfLibrary, FindsTheFontListWhateverItsCase) {
+TEST(PdfLibrary, FindsTheFontListWhateverItsCaseUnlessItHasNoEnd) {
     const std::filesystem::path program = platform::PathBytes(platform::ExecutablePath());
     const std::filesystem::path folder = program.parent_path() / "FONTS";
     std::filesystem::create_directory(folder);
+    // A device; one that isn't empty could be read for ever, and a pipe wouldn't even open.
+    std::filesystem::create_symlink("/dev/null", folder / "Fonts.INI");
+    EXPECT_EXIT(_exit(CLibrary::GetLibrary().GetFontsIni() ? 1 : 0), testing::ExitedWithCode(0), "");
+    std::filesystem::remove(folder / "Fonts.INI");
     std::ofstream(folder / "Fonts.INI") << "[Replace]\nArial=Helvetica\n";
     const BSE::CIniFile* list = CLibrary::GetLibrary().GetFontsIni();
     std::filesystem::remove_all(folder);
