@@ -6,6 +6,7 @@
 #include "base/streams/filestream.h"
 #include "base/streams/memory.h"
 #include "base/trace.h"
+#include "common/budget.h"
 #include "common/hexdigit.h"
 
 #include <algorithm>
@@ -133,7 +134,7 @@ bool CopyExactly(CBufferedInputStream& input, std::uint64_t count, IByteStream& 
 }
 
 // RFC 9112, 7.1
-bool ReadChunks(CBufferedInputStream& input, IByteStream& body) {
+bool ReadChunks(CBufferedInputStream& input, common::Budget room, IByteStream& body) {
     while (const auto line = ReadLine(input)) {
         const std::size_t digits = std::min(line->find_first_not_of("0123456789abcdefABCDEF"), line->size());
         const auto size = ParseWhole<std::uint64_t>(std::string_view(*line).substr(0, digits), 16);
@@ -142,7 +143,7 @@ bool ReadChunks(CBufferedInputStream& input, IByteStream& body) {
             return false;
         }
         if (*size == 0) return ReadHeaders(input).has_value(); // trailers
-        if (!CopyExactly(input, *size, body)) return false;
+        if (!room.Take(*size) || !CopyExactly(input, *size, body)) return false;
         const auto end = ReadLine(input);
         if (!end || !end->empty()) return false;
     }
@@ -233,7 +234,7 @@ std::string CHTTP::BuildRequest(std::string_view resource, Verb verb, std::size_
     return request + "\r\n";
 }
 
-CByteStreamPtr CHTTP::ReadResponse(int& status) {
+CByteStreamPtr CHTTP::ReadResponse(int& status, std::uint64_t largest) {
     status = 0;
     if (!m_connection.IsValid()) return nullptr;
     CBufferedInputStream input(m_connection);
@@ -262,8 +263,9 @@ CByteStreamPtr CHTTP::ReadResponse(int& status) {
     } else {
         body = MakeObject<CTempFileStream>();
     }
-    const bool isWhole =
-        framing->isChunked ? ReadChunks(input, *body) : CopyExactly(input, *framing->length, *body);
+    const bool isWhole = framing->isChunked
+                             ? ReadChunks(input, common::Budget(largest), *body)
+                             : *framing->length <= largest && CopyExactly(input, *framing->length, *body);
     if (!isWhole) {
         Trace(TraceSeverity::Error, kComponent,
               framing->isChunked ? "Error while reading chunked transfer coding." : "The reply broke off.");

@@ -56,9 +56,12 @@ public:
     // Blanks and other characters that can't stand in a request are percent-encoded.
     bool SendRequest(std::string_view resource, Verb verb = Verb::Get,
                      std::span<const unsigned char> body = {});
+    // A server may go on for ever, and whatever it sends is kept on the disk. No PDF is larger (ISO 32000-1,
+    // C.1).
+    static constexpr std::uint64_t kLargestBody = 10'000'000'000;
     // The whole body, or null: when there is none, when `status` isn't one of success, and when the reply
-    // broke off or can't be understood, which leaves `status` at 0.
-    [[nodiscard]] CByteStreamPtr ReadResponse(int& status);
+    // broke off, is larger than `largest` or can't be understood, which leaves `status` at 0.
+    [[nodiscard]] CByteStreamPtr ReadResponse(int& status, std::uint64_t largest = kLargestBody);
 
     // Why the connection failed.
     [[nodiscard]] platform::Code GetError() const;

@@ -75,6 +75,23 @@ TEST(Http, ReadsWholeRepliesOnly) {
     }
 }
 
+TEST(Http, NoReplyIsLongerThanItMayBe) {
+    const std::string ok = "HTTP/1.1 200 OK\r\n";
+    for (const std::string& reply :
+         {ok + "Content-Length: 9\r\n\r\nvery long",
+          ok + "Transfer-Encoding: chunked\r\n\r\n4\r\nvery\r\n5\r\n long\r\n0\r\n\r\n"}) {
+        for (const std::uint64_t largest : {9, 8}) {
+            const Server server(reply);
+            const CURL url("http://" + server.GetHost());
+            CHTTP client;
+            int status = 0;
+            ASSERT_TRUE(client.Connect(url.GetHost(), url.GetPort()) && client.SendRequest("/"));
+            EXPECT_EQ(client.ReadResponse(status, largest).IsValid(), largest == 9);
+            EXPECT_EQ(status, largest == 9 ? 200 : 0);
+        }
+    }
+}
+
 TEST(Http, ASilentServerIsGivenUp) {
     const CLoopback server; // the system connects, nobody answers
     CHTTP client;
