@@ -17,6 +17,10 @@ using enum TTokenType;
 constexpr std::size_t kMostData = std::size_t{1} << 28;
 // An operator with more operands is dropped.
 constexpr std::size_t kMostOperands = std::size_t{1} << 20;
+// Room for more than these is taken from the system anew by each parser, which lasts longer than reading
+// them. So each costs the document as much as so many bytes of content.
+constexpr std::size_t kUsualOperands = 4096;
+constexpr std::size_t kOperandCost = 24;
 // What forms within forms may come to, counted once for every time that one is drawn. Their number can double
 // on every level.
 constexpr std::size_t kMostFormData = std::size_t{1} << 30;
@@ -152,6 +156,7 @@ bool CContentParser::ReadData() {
 const COperator* CContentParser::ReadOperator() {
     while (true) {
         if (m_operands.empty()) m_operandsPos = m_scanner.GetPos();
+        if (m_operands.size() == m_operands.capacity() && !HasRoomForOperands()) return nullptr;
         COperand& token = m_operands.emplace_back();
         const TTokenType type = m_scanner.GetToken(token);
         if (StartsOperand(type)) {
@@ -176,6 +181,14 @@ const COperator* CContentParser::ReadOperator() {
             ReportOperator(type == Unlisted ? PDF_E_OPERATOR : PDF_E_TOKEN);
         if (!isInside) DropOperands();
     }
+}
+
+// Their number doubles.
+bool CContentParser::HasRoomForOperands() {
+    const std::size_t count = m_operands.size();
+    if (count < kUsualOperands || m_document.GetContentBudget().Take(count * kOperandCost)) return true;
+    m_budget.isExceeded = true;
+    return false;
 }
 
 void CContentParser::CompleteOperand(COperand& operand) {

@@ -199,6 +199,7 @@ private:
 
     [[nodiscard]] bool ReadData();
     [[nodiscard]] const COperator* ReadOperator();
+    [[nodiscard]] bool HasRoomForOperands();
     void CompleteOperand(COperand& operand);
     void DropOperands();
     void Execute(const COperator& operation);

@@ -134,6 +134,19 @@ TEST(ContentParser, EndsNestingSomewhere) {
     EXPECT_EQ(recorder.lastState.lineWidth, 1);
 }
 
+// Thousands of pages may share such content.
+TEST(ContentParser, CountsTheRoomOfManyOperands) {
+    for (const bool hasMany : {false, true}) {
+        CTestDocument document;
+        document.contentBudget = common::Budget(1'000'000);
+        std::string content;
+        for (int i = 0; i < 100000; ++i) content += hasMany ? "1 1 " : "1 w ";
+        CRecorder recorder(document, content + "2 w");
+        PDF::CParserContext context(document, {});
+        EXPECT_EQ(recorder.Parse(context), !hasMany);
+    }
+}
+
 TEST(ContentParser, ChecksNumbersForContentThatIsWrittenAgain) {
     for (const bool isArchive : {false, true}) {
         CTestDocument document;
