@@ -188,6 +188,9 @@ private:
 
 class CDocument {
 public:
+    // Only long histories of edited pictures come near this.
+    static constexpr std::size_t kMostNodes = std::size_t{1} << 20;
+
     // An empty document. The context may be null.
     explicit CDocument(BSE::IErrorContext* context = nullptr) : m_context(context) {}
     CDocument(const CDocument&) = delete;
@@ -195,8 +198,9 @@ public:
 
     // Reads UTF-8, whatever encoding the document says it has. What isn't well-formed is reported and read as
     // far as it makes sense; false when that leaves no element. Declarations of entities and nesting deeper
-    // than anything that metadata need are refused: both are only met in files made to do harm.
-    bool Parse(BSE::IByteStream& input);
+    // than anything that metadata need are refused: both are only met in files made to do harm. So are more
+    // elements, attributes and declarations than `mostNodes`.
+    bool Parse(BSE::IByteStream& input, std::size_t mostNodes = kMostNodes);
 
     [[nodiscard]] CUriPool& GetUriPool() { return m_uris; }
     [[nodiscard]] BSE::IErrorContext* GetErrorContext() const { return m_context; }

@@ -19,9 +19,8 @@ namespace {
 
 // Metadata nest some ten levels deep. The code that walks documents calls itself for each.
 constexpr int kDeepest = 256;
-// Only long histories of edited pictures come near these, while a megabyte can unpack to a gigabyte.
-constexpr std::size_t kMostText = std::size_t{1} << 27; // in bytes
-constexpr std::size_t kMostNodes = std::size_t{1} << 20;
+// In bytes, while a megabyte can unpack to a gigabyte.
+constexpr std::size_t kMostText = std::size_t{1} << 27;
 // Different ones. libxml2 takes longer for each the more there are.
 constexpr int kMostNames = 50'000;
 // What elements have from others, namespaces above all, is spelled out for each when metadata are read. In
@@ -70,7 +69,8 @@ private:
 // One run over one document.
 class CParser {
 public:
-    CParser(CDocument& document, BSE::IByteStream& input) : m_document(document), m_input(input) {}
+    CParser(CDocument& document, BSE::IByteStream& input, std::size_t mostNodes)
+        : m_document(document), m_input(input), m_mostNodes(mostNodes) {}
 
     bool Parse();
 
@@ -111,6 +111,7 @@ private:
 
     CDocument& m_document;
     BSE::IByteStream& m_input;
+    std::size_t m_mostNodes;
     std::size_t m_textRead = 0;
     std::size_t m_nodeCount = 0;     // with attributes and declarations
     std::size_t m_inherited = 0;     // bytes
@@ -123,9 +124,9 @@ private:
     std::unique_ptr<xmlParserCtxt, FreeContext> m_context;
 };
 
-bool CDocument::Parse(BSE::IByteStream& input) {
+bool CDocument::Parse(BSE::IByteStream& input, std::size_t mostNodes) {
     m_children.clear();
-    if (CParser(*this, input).Parse() && GetDocumentElement()) return true;
+    if (CParser(*this, input, mostNodes).Parse() && GetDocumentElement()) return true;
     m_children.clear();
     return false;
 }
@@ -208,7 +209,7 @@ int CParser::Read(char* to, int size) {
     const auto count = static_cast<std::size_t>(
         m_input.Read(reinterpret_cast<unsigned char*>(to), static_cast<std::uint64_t>(size)));
     m_textRead += count;
-    const bool isTooLong = m_textRead > kMostText || m_nodeCount > kMostNodes;
+    const bool isTooLong = m_textRead > kMostText || m_nodeCount > m_mostNodes;
     if (!isTooLong && m_attributes.Pass({to, count})) return static_cast<int>(count);
     Refuse(isTooLong ? "The text is too long" : "An element has too many attributes");
     return -1;

@@ -155,7 +155,7 @@ XML::CElement* FindRdf(XML::CElement* element) {
 
 // The graph, which needs nothing more of the XML document, or the result without one.
 std::variant<RDF::CGraph, CReadResult> ReadGraph(const BSE::CByteStreamPtr& input,
-                                                 BSE::IErrorContext* context) {
+                                                 BSE::IErrorContext* context, std::size_t mostNodes) {
     // What the text says about its encoding is often wrong: the bytes themselves decide.
     input->Rewind();
     const BSE::CCharset charset = BSE::DetectCharset(input.Get(), 1024);
@@ -165,7 +165,7 @@ std::variant<RDF::CGraph, CReadResult> ReadGraph(const BSE::CByteStreamPtr& inpu
     const BSE::CByteStreamPtr text =
         BSE::CreateEncodeReader(BSE::CreateDecodeReader(input, charset, utf8, context), utf8, context);
     XML::CDocument document(context);
-    if (!text || !document.Parse(*text)) return CReadResult{nullptr, false};
+    if (!text || !document.Parse(*text, mostNodes)) return CReadResult{nullptr, false};
 
     XML::CElement* element = ReadFrame(document);
     XML::CElement* rdf = element ? FindRdf(element) : nullptr;
@@ -175,8 +175,8 @@ std::variant<RDF::CGraph, CReadResult> ReadGraph(const BSE::CByteStreamPtr& inpu
 
 } // namespace
 
-CReadResult ReadPacket(const BSE::CByteStreamPtr& input, BSE::IErrorContext* context) {
-    auto read = ReadGraph(input, context);
+CReadResult ReadPacket(const BSE::CByteStreamPtr& input, BSE::IErrorContext* context, std::size_t mostNodes) {
+    auto read = ReadGraph(input, context, mostNodes);
     if (auto* result = std::get_if<CReadResult>(&read)) return std::move(*result);
     return ReadRdf(std::get<RDF::CGraph>(read), context);
 }

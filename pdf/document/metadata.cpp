@@ -50,6 +50,9 @@ constexpr Entry kEntries[] = {
 constexpr std::size_t kLargestPlainPacket = 100'000;
 constexpr std::size_t kLongestInfoText = 50'000;
 constexpr std::size_t kMostKeywords = 10'000;
+// Or a million tiny elements, of which each takes hundreds of bytes to read. Real ones take more than one in
+// their file, however well they are compressed.
+constexpr std::size_t kUsualNodes = 100'000;
 
 const Entry* FindEntry(std::string_view key) {
     const Entry* entry = std::ranges::find(kEntries, key, &Entry::key);
@@ -205,7 +208,9 @@ const XMP::CSchemaDescriptionPool& GetSchemaSet(const CVersion& version) {
 CMetadata::CMetadata(CFile& file, const CVersion& version, CObjectPtr info, const CObjectPtr& xmp)
     : m_file(file), m_version(version), m_info(std::move(info)), m_wasCompressed(xmp["Filter"]) {
     const BSE::CByteStreamPtr packet = xmp.GetDecodedStream();
-    if (packet.IsValid() && packet->GetLength() != 0) m_xmp = XMP::ReadPacket(packet, &file).meta;
+    if (!packet.IsValid() || packet->GetLength() == 0) return;
+    const std::uint64_t mostNodes = std::min(XML::CDocument::kMostNodes, kUsualNodes + file.GetLength());
+    m_xmp = XMP::ReadPacket(packet, &file, mostNodes).meta;
 }
 
 void CMetadata::CopyXMP(const CMetadata& source) {

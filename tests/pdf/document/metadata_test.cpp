@@ -1,5 +1,6 @@
 #include "pdf/document/documentcopier.h"
 
+#include "base/filters/flate.h"
 #include "base/unicode.h"
 #include "metadata/xmp/copier.h"
 #include "metadata/xmp/namespaces.h"
@@ -129,6 +130,26 @@ TEST(Metadata, TakeNoMoreRoomThanInTheInput) {
     EXPECT_LT(saved->GetLength(), 20'000);
     ASSERT_TRUE(copy.Open(saved));
     EXPECT_EQ(GetText(copy.GetMetadata().GetXMP()->GetProperty(Ns::pdf, "Keywords")), keywords);
+}
+
+TEST(Metadata, HoldNoMoreElementsThanTheFileHasRoomFor) {
+    std::string authors = "a";
+    for (int i = 0; i < 120'000; ++i) authors += "; a";
+    const std::string packet = XMP::WritePacket(*XMP::ReadNotation("dc:creator=seq(" + authors + ")"));
+    const auto compressed = BSE::MakeObject<BSE::CBufferStream>();
+    BSE::CFlateEncodeFilter encoder(compressed, nullptr);
+    ASSERT_TRUE(encoder.WriteAll(reinterpret_cast<const unsigned char*>(packet.data()), packet.size()) &&
+                encoder.Finish());
+    const std::vector<unsigned char>& bytes = compressed->GetBuffer();
+    for (const bool isCompressed : {false, true}) {
+        const std::string stream =
+            isCompressed ? SpellStream("/Filter/FlateDecode", std::string(bytes.begin(), bytes.end()))
+                         : SpellStream("", packet);
+        CDocument document;
+        ASSERT_TRUE(document.Open(MakeMemory(SpellFile(
+            {"<</Type/Catalog/Pages 2 0 R/Metadata 3 0 R>>", "<</Type/Pages/Kids[]/Count 0>>", stream}))));
+        EXPECT_EQ(document.GetMetadata().GetXMP() != nullptr, !isCompressed);
+    }
 }
 
 TEST(Metadata, TellWhenAndByWhatTheFileWasWritten) {
