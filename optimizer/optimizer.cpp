@@ -90,7 +90,8 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
         if (!copy.SaveAs(std::move(stream), protection)) return false;
         // Hosts see only the last report: what somebody will miss comes behind all others, the worst at the
         // end.
-        isTooCostly |= copy.HasCostlyImages() || HasTooCostlyStreams(m_input.GetFile());
+        isTooCostly |= copy.HasCostlyImages() || HasTooCostlyStreams(m_input.GetFile()) ||
+                       m_input.GetColorSpaces().IsTooCostly();
         if (isTooCostly) BSE::ReportError(m_errors, PDF_OPT_W_TOOCOSTLY);
         if (!m_analysis.liveAnnotations.empty()) BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
         if ((m_options.strip & eStripForms) != 0 && HasDynamicForm(m_input))

@@ -154,8 +154,15 @@ void CColorSpaceCache::Clear() {
     m_colorants = {};
     m_device.clear();
     m_owned.clear();
-    m_functions.clear();
+    m_functions = {};
     m_cms.reset();
+}
+
+// Most profiles take more in their file, as do the images that have one each.
+void CColorSpaceCache::LimitTransforms(std::uint64_t fileLength) {
+    constexpr std::uint64_t usual = 200;
+    constexpr std::uint64_t bytesForEach = 400;
+    m_transforms = common::Budget(usual + fileLength / bytesForEach);
 }
 
 CCMS& CColorSpaceCache::GetCMS() {
@@ -203,6 +210,7 @@ const CColorSpace* CColorSpaceCache::Get(const CObjectPtr& object) {
 const CColorSpace* CColorSpaceCache::Find(const CObjectPtr& object, const CObjectPtr& array) {
     if (const auto known = m_spaces.find(object.Get()); known != m_spaces.end()) return known->second.space;
     if (array.GetSize() == 1 && !IsCalibrated(array)) return GetDevice(array[0].GetName());
+    if (array[0].IsName("DeviceN") && array[1].GetSize() > CColorValue::kMost) return nullptr;
     // A Pattern over an Indexed space over ICC is as deep as it gets.
     const common::DepthGuard level(m_depth, 8);
     if (!level.Ok()) return nullptr;

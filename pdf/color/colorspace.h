@@ -101,6 +101,14 @@ public:
     // Made on first use.
     [[nodiscard]] CCMS& GetCMS();
 
+    // Each transform takes some milliseconds to make, and a file can ask for thousands with a few bytes each.
+    void LimitTransforms(std::uint64_t fileLength);
+    [[nodiscard]] bool TakeTransform() { return m_transforms.Take(1); }
+    // Some spaces can't be converted for what that would cost.
+    [[nodiscard]] bool IsTooCostly() const {
+        return m_transforms.IsOverdrawn() || m_functions.functions.IsOverdrawn();
+    }
+
 private:
     using CColorSpacePtr = std::unique_ptr<CColorSpace>;
 
@@ -117,6 +125,7 @@ private:
     BSE::IErrorContext* m_errors;
     std::shared_ptr<CCMS> m_cms; // before the spaces, whose profiles it made
     CSharedFunctions m_functions;
+    common::Budget m_transforms{UINT64_MAX};
     std::vector<CColorSpacePtr> m_owned;
     std::unordered_map<const CObject*, Entry> m_spaces;
     std::unordered_map<std::string, const CColorSpace*> m_equals; // by what their arrays say

@@ -58,7 +58,7 @@ const CColorTransform* CManagedColorSpace::GetTransform(TPixelFormat format) con
     if (!target.isKnown) {
         target.isKnown = true;
         CCMS& cms = m_cache.GetCMS();
-        if (const CColorProfile* profile = GetProfile())
+        if (const CColorProfile* profile = GetProfile(); profile && m_cache.TakeTransform())
             target.transform = cms.CreateTransform(*profile, profile->GetPixelFormat(),
                                                    cms.GetDeviceProfile(format), format);
     }

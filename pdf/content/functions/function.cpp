@@ -16,8 +16,6 @@ namespace {
 using CFunctionPtr = std::shared_ptr<CFunction>;
 using CIntervals = std::vector<CInterval>;
 
-constexpr std::int64_t kMostSamples = 1 << 26;
-
 template <typename... Arguments>
 void Report(BSE::TraceSeverity severity, std::string_view format, const Arguments&... arguments) {
     BSE::Trace(severity, "PDF Function", format, arguments...);
@@ -72,7 +70,6 @@ private:
     CSharedFunctions& m_shared;
     int m_depth = 0;
     int m_functionsLeft = 10000;
-    std::int64_t m_samplesLeft = kMostSamples;
 };
 
 int GetFunctionType(const CObjectPtr& object) {
@@ -85,16 +82,14 @@ int GetFunctionType(const CObjectPtr& object) {
 
 CFunctionPtr CReader::Read(const CObjectPtr& object) {
     common::DepthGuard level(m_depth, 100);
-    if (!object || !level.Ok() || --m_functionsLeft < 0) return nullptr;
+    if (!object || !level.Ok() || --m_functionsLeft < 0 || !m_shared.functions.Take(1)) return nullptr;
     if (object.IsArray()) return ReadArray(object);
     if (!object.IsStream() || object.GetObjNumber() == 0) return ReadOne(object);
 
-    if (const auto known = m_shared.find(object.Get()); known != m_shared.end())
+    if (const auto known = m_shared.known.find(object.Get()); known != m_shared.known.end())
         return known->second.function;
-    const bool isFirst = m_samplesLeft == kMostSamples;
     CFunctionPtr function = ReadOne(object);
-    // Behind others that took the room for samples it may fail here alone.
-    if (function || isFirst) m_shared[object.Get()] = {object, function};
+    m_shared.known[object.Get()] = {object, function};
     return function;
 }
 
@@ -148,7 +143,8 @@ CFunctionPtr CReader::ReadType0(const CObjectPtr& object, CIntervals domain, CIn
     for (int i = 0; i < static_cast<int>(domain.size()); ++i) {
         const std::int32_t size = sizes[i].GetInteger();
         const auto product = common::CheckedMultiply(count, size);
-        if (size < 1 || !product || *product > m_samplesLeft) return nullptr;
+        if (size < 1 || !product || static_cast<std::uint64_t>(*product) > m_shared.samples.GetRest())
+            return nullptr;
         count = *product;
         table.axes.push_back({size, {0, size - 1.0}});
         if (encode.IsArray()) ReadInterval(encode, i, table.axes.back().encode);
@@ -161,8 +157,7 @@ CFunctionPtr CReader::ReadType0(const CObjectPtr& object, CIntervals domain, CIn
     if (!data.IsValid()) return nullptr;
     table.samples = ReadSamples(data, bits, count);
     table.greatestSample = static_cast<std::uint32_t>((1ULL << bits) - 1);
-    if (table.samples.empty()) return nullptr;
-    m_samplesLeft -= static_cast<std::int64_t>(table.samples.size());
+    if (table.samples.empty() || !m_shared.samples.Take(table.samples.size())) return nullptr;
     return std::make_shared<CType0Function>(std::move(domain), std::move(range), std::move(table));
 }
 

@@ -1,6 +1,7 @@
 // PDF functions (ISO 32000-1, 7.10): the tint transforms of colour spaces above all.
 #pragma once
 
+#include "common/budget.h"
 #include "pdf/core/object.h"
 
 #include <cstddef>
@@ -24,13 +25,19 @@ struct CInterval {
 };
 
 class CFunction;
-// The functions of one document that are streams, by their object. Thousands of colour spaces may share a
-// large one: it is read once. Null: known to be none.
-struct CSharedFunction {
-    CObjectPtr object; // kept alive
-    std::shared_ptr<CFunction> function;
+// What the functions of one document share.
+struct CSharedFunctions {
+    struct Known {
+        CObjectPtr object; // kept alive
+        std::shared_ptr<CFunction> function;
+    };
+    // Those that are streams, by their object. Thousands of colour spaces may share a large one: it is read
+    // once. Null: known to be none.
+    std::unordered_map<const CObject*, Known> known;
+    // That may still be read: functions with all their parts, and samples, which stay in memory.
+    common::Budget functions{300'000};
+    common::Budget samples{std::uint64_t{1} << 26};
 };
-using CSharedFunctions = std::unordered_map<const CObject*, CSharedFunction>;
 
 // Maps a fixed number of inputs to a fixed number of outputs. Immutable once made, but used by one thread at
 // a time: an evaluation may need room that belongs to the function.

@@ -199,6 +199,25 @@ TEST(ColorSpaces, ReportWhatIsWrittenWrongly) {
     EXPECT_EQ(errors.codes, std::vector<std::uint32_t>(2, PDF_E_INVCS));
 }
 
+TEST(ColorSpaces, AreConvertedAsFarAsTheSizeOfTheFileAllows) {
+    CColorSpaceCache cache;
+    const auto countConverted = [&](int first) {
+        int converted = 0;
+        for (int i = 0; i < 300; ++i) {
+            const std::string white =
+                "[/CalGray<</WhitePoint[.95 1 1]/Gamma " + std::to_string((first + i) / 100.0);
+            converted += !Convert(cache.Get(Read(white + ">>]")), {0}, TPixelFormat::CMYK).empty();
+        }
+        return converted;
+    };
+    cache.LimitTransforms(1'000'000);
+    EXPECT_EQ(countConverted(100), 300);
+    EXPECT_FALSE(cache.IsTooCostly());
+    cache.LimitTransforms(1000);
+    EXPECT_LT(countConverted(400), 300);
+    EXPECT_TRUE(cache.IsTooCostly());
+}
+
 // None of them may read beyond what it has, recurse without end, or take long.
 TEST(ColorSpaces, SurviveHostileArrays) {
     CColorSpaceCache cache;

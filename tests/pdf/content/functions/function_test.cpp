@@ -145,6 +145,19 @@ TEST(Functions, AreReadOnceForAllThatShareThem) {
     EXPECT_EQ(first.use_count(), users + 1) << "as a part of another one";
 }
 
+// A few bytes are enough for each of thousands that together would fill the memory.
+TEST(Functions, ShareWhatADocumentMayCost) {
+    const CObjectPtr sampled = MakeFunction("<</Size[2]/Domain[0 1]/Range[0 1]>>", "ab");
+    const CObjectPtr parts = MakeFunction("<</Functions[<</N 1>><</N 1>>]/Bounds[.5]/Encode[0 1 0 1]>>", "");
+    CSharedFunctions shared;
+    shared.samples = common::Budget(3);
+    shared.functions = common::Budget(6);
+    EXPECT_TRUE(CFunction::Create(sampled, shared));
+    EXPECT_FALSE(CFunction::Create(sampled, shared)) << "a single sample is left";
+    EXPECT_TRUE(CFunction::Create(parts, shared));
+    EXPECT_FALSE(CFunction::Create(parts, shared)) << "there is room for one of its parts";
+}
+
 TEST(Functions, TakeManyInputs) {
     // Each sample is the sum of its inputs' weights, so that the function is a plain sum.
     std::string samples;
