@@ -9,12 +9,15 @@
 #include <algorithm>
 #include <array>
 #include <optional>
+#include <tuple>
 
 namespace PDF {
 namespace {
 
 using CFunctionPtr = std::shared_ptr<CFunction>;
 using CIntervals = std::vector<CInterval>;
+
+constexpr std::int64_t kMostSamples = 1 << 26;
 
 template <typename... Arguments>
 void Report(BSE::TraceSeverity severity, std::string_view format, const Arguments&... arguments) {
@@ -143,8 +146,7 @@ CFunctionPtr CReader::ReadType0(const CObjectPtr& object, CIntervals domain, CIn
     for (int i = 0; i < static_cast<int>(domain.size()); ++i) {
         const std::int32_t size = sizes[i].GetInteger();
         const auto product = common::CheckedMultiply(count, size);
-        if (size < 1 || !product || static_cast<std::uint64_t>(*product) > m_shared.samples.GetRest())
-            return nullptr;
+        if (size < 1 || !product || *product > kMostSamples) return nullptr;
         count = *product;
         table.axes.push_back({size, {0, size - 1.0}});
         if (encode.IsArray()) ReadInterval(encode, i, table.axes.back().encode);
@@ -155,9 +157,16 @@ CFunctionPtr CReader::ReadType0(const CObjectPtr& object, CIntervals domain, CIn
 
     const BSE::CByteStreamPtr data = object.GetDecodedStream();
     if (!data.IsValid()) return nullptr;
-    table.samples = ReadSamples(data, bits, count);
+    // One more than there is room for shows that they don't fit.
+    const auto room = static_cast<std::int64_t>(m_shared.samples.GetRest());
+    table.samples = ReadSamples(data, bits, std::min(count, room + 1));
     table.greatestSample = static_cast<std::uint32_t>((1ULL << bits) - 1);
-    if (table.samples.empty() || !m_shared.samples.Take(table.samples.size())) return nullptr;
+    if (table.samples.empty()) return nullptr;
+    if (!m_shared.samples.Take(table.samples.size())) {
+        std::ignore =
+            m_shared.functions.Take(UINT64_MAX); // the document is too costly, and tells it by these
+        return nullptr;
+    }
     return std::make_shared<CType0Function>(std::move(domain), std::move(range), std::move(table));
 }
 

@@ -150,12 +150,15 @@ TEST(Functions, ShareWhatADocumentMayCost) {
     const CObjectPtr sampled = MakeFunction("<</Size[2]/Domain[0 1]/Range[0 1]>>", "ab");
     const CObjectPtr parts = MakeFunction("<</Functions[<</N 1>><</N 1>>]/Bounds[.5]/Encode[0 1 0 1]>>", "");
     CSharedFunctions shared;
-    shared.samples = common::Budget(3);
-    shared.functions = common::Budget(6);
-    EXPECT_TRUE(CFunction::Create(sampled, shared));
-    EXPECT_FALSE(CFunction::Create(sampled, shared)) << "a single sample is left";
+    shared.functions = common::Budget(5);
     EXPECT_TRUE(CFunction::Create(parts, shared));
     EXPECT_FALSE(CFunction::Create(parts, shared)) << "there is room for one of its parts";
+    shared = {};
+    shared.samples = common::Budget(3);
+    EXPECT_TRUE(CFunction::Create(sampled, shared));
+    EXPECT_FALSE(shared.functions.IsOverdrawn());
+    EXPECT_FALSE(CFunction::Create(sampled, shared)) << "a single sample is left";
+    EXPECT_TRUE(shared.functions.IsOverdrawn()) << "or nobody would be told";
 }
 
 TEST(Functions, TakeManyInputs) {
