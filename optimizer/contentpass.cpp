@@ -1,9 +1,8 @@
 #include "optimizer/contentpass.h"
 
-#include "base/filters/flate.h"
 #include "optimizer/datasize.h"
 #include "optimizer/optcontentcopier.h"
-#include "pdf/core/streamobject.h"
+#include "optimizer/storeddata.h"
 
 #include <algorithm>
 #include <map>
@@ -16,32 +15,7 @@ namespace {
 // What a stream takes in a file beside its data: dictionary, keywords, and a row of the cross-reference
 // table.
 constexpr std::int64_t kStreamCost = 80;
-constexpr std::int64_t kFilterCost = 20; // of the entry
 constexpr unsigned char kSave[] = {'q', ' '};
-
-// New data as they are stored: compressed, unless they are too short for that.
-struct CStoredData {
-    explicit CStoredData(const BSE::CByteStreamPtr& data) : stream(data) {
-        const auto target = BSE::MakeObject<BSE::CMemoryStream>();
-        const BSE::CByteStreamPtr encoder = BSE::MakeObject<BSE::CFlateEncodeFilter>(
-            target, nullptr, BSE::FlateFormat::Zlib, data->GetLength());
-        data->Rewind();
-        encoder->CopyFrom(data.Get(), BSE::kToEnd);
-        if (!encoder->Finish() || target->GetLength() + kFilterCost >= data->GetLength()) return;
-        stream = target;
-        isCompressed = true;
-    }
-    [[nodiscard]] std::int64_t GetSize() const {
-        return stream->GetLength() + (isCompressed ? kFilterCost : 0);
-    }
-    void PutInto(const CIndirectPtr& object) const {
-        if (isCompressed) object.AddEntry("Filter", Make<CNameObject>("FlateDecode"));
-        object->SetStreamObject(Make<CStreamObject>(stream));
-    }
-
-    BSE::CByteStreamPtr stream;
-    bool isCompressed = false;
-};
 
 std::int64_t GetContentCost(const CObjectPtr& stream) {
     return GetDataSize(stream) + (stream["Filter"] ? kFilterCost : 0);

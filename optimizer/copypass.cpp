@@ -3,8 +3,9 @@
 #include "base/errorcodes.h"
 #include "base/trace.h"
 #include "common/depthguard.h"
+#include "optimizer/datasize.h"
+#include "optimizer/storeddata.h"
 #include "pdf/core/error.h"
-#include "pdf/core/streamobject.h"
 #include "pdf/document/treecopiers.h"
 
 #include <algorithm>
@@ -143,6 +144,13 @@ CObjectPtr CCopyPass::DictEntry(const CObjectPtr& dictionary, std::string_view k
     // Marked content without a page would be taken for that of its element's page.
     if (!copy && key == "Pg") return GetMissingPage();
     return copy == m_gone ? CObjectPtr() : copy;
+}
+
+// What stays as it was is at least compressed. Metadata are for readers that know nothing of filters.
+void CCopyPass::FinishStream(const CIndirectPtr& copy) {
+    const bool isPlain = !copy["Filter"] && !copy["F"] && !copy["DecodeParms"];
+    if (!isPlain || copy["Type"].IsName("Metadata") || !m_plainData.Take(GetDataSize(copy))) return;
+    if (const CStoredData data(copy.GetStream()); data.isCompressed) data.PutInto(copy);
 }
 
 bool CCopyPass::CopyInfo() {

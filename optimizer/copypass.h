@@ -1,6 +1,7 @@
 // The pass that writes the new document.
 #pragma once
 
+#include "common/budget.h"
 #include "optimizer/analysis.h"
 #include "optimizer/contentpass.h"
 #include "optimizer/imagepass.h"
@@ -23,7 +24,8 @@ public:
               const CRedundantObjectOptimizer& redundantObjects)
         : CDocumentCopier(input, output), m_options(options), m_analysis(analysis),
           m_redundantObjects(redundantObjects), m_images(*this, input, output, options, analysis),
-          m_content(input, output, *this, options, analysis, m_images, redundantObjects) {}
+          m_content(input, output, *this, options, analysis, m_images, redundantObjects),
+          m_plainData(input.GetFile().GetLength()) {}
 
     // Before the save: claims that rest on embedded fonts are left out.
     void SetHasUnembeddedFonts(bool has) { m_hasUnembeddedFonts = has; }
@@ -48,6 +50,7 @@ private:
     CObjectPtr Dictionary(const CObjectPtr& dictionary) override;
     CObjectPtr DictEntry(const CObjectPtr& dictionary, std::string_view key,
                          const CObjectPtr& value) override;
+    void FinishStream(const CIndirectPtr& copy) override;
     bool CopyInfo() override;
     bool CopyPage(int number) override;
     void CopyPageContent(const CObjectPtr& source, const CObjectPtr& page) override;
@@ -72,6 +75,7 @@ private:
     const CRedundantObjectOptimizer& m_redundantObjects;
     CImagePass m_images;
     CContentPass m_content;
+    common::Budget m_plainData; // bytes that may be compressed: streams can overlap in the file
     // Of the page that is being copied.
     int m_pageNumber = 0;
     CObjectPtr m_page;

@@ -114,16 +114,6 @@ bool WriteProgram(CFontFile& file, bool onlyIfSmaller) {
     return false;
 }
 
-// For a program that must stay as it is.
-void Compress(const CObjectPtr& stream) {
-    std::vector<unsigned char> data;
-    const BSE::CByteStreamPtr plain = stream["Filter"] ? nullptr : stream.GetStream();
-    if (!plain.IsValid() || !plain->ReadToEnd(data)) return;
-    const BSE::CByteStreamPtr packed = stream.GetEncodeFilter("FlateDecode");
-    packed->WriteAll(data.data(), data.size());
-    packed->Finish();
-}
-
 bool ConvertToCFF(CFontFile& file, bool onlyIfSmaller) {
     CFontProgram* program = file.GetProgram();
     if (!program || program->GetOutlineFormat() != OutlineFormat::Type1) return false;
@@ -256,13 +246,13 @@ void CFontPass::WritePrograms() {
 }
 
 void CFontPass::WriteFile(CFontFile& file) {
-    if ((file.marks & kUntouchable) != 0) return Compress(file.GetObject());
+    if ((file.marks & kUntouchable) != 0) return;
     const bool isNeeded = (file.marks & kMergedProgram) != 0;
     if (m_options.convertToCFF && ConvertToCFF(file, !isNeeded)) {
         file.marks |= kConverted;
         return;
     }
-    if ((file.marks & kChanged) == 0) return Compress(file.GetObject());
+    if ((file.marks & kChanged) == 0) return;
     if (!WriteProgram(file, !isNeeded)) file.marks = isNeeded ? kUntouchable : file.marks & ~kSubset;
 }
 

@@ -142,7 +142,10 @@ void CObjectCopier::CopyValue(const CIndirectPtr& source, CObjectLock lock) {
     const CIndirectPtr target = lock.GetObject();
     target->SetValueObject(Traverse(source->GetValueObject()));
     target->SetStreamObject(Traverse(source->GetStreamObject()));
-    if (target.IsStream() && HasForeignCryptFilter(target, *m_source, *m_target)) DropCryptFilter(target);
+    if (target.IsStream()) {
+        if (HasForeignCryptFilter(target, *m_source, *m_target)) DropCryptFilter(target);
+        FinishStream(target);
+    }
     lock.Release();
     source->Unload();
     if (m_store) target->Store();

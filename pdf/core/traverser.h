@@ -68,6 +68,8 @@ protected:
     CObjectPtr Indirect(const CObjectPtr& object) override;
     CObjectPtr DictEntry(const CObjectPtr& dictionary, std::string_view key,
                          const CObjectPtr& value) override;
+    // The copy of a stream, complete but not yet written.
+    virtual void FinishStream(const CIndirectPtr&) {}
 
 private:
     struct Postponed {

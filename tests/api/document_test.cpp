@@ -5,12 +5,14 @@
 #include <gtest/gtest.h>
 #include <kalvex.h>
 
+#include <algorithm>
 #include <array>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <malloc.h>
 #include <memory>
+#include <random>
 #include <sstream>
 #include <thread>
 #include <vector>
@@ -392,7 +394,10 @@ TEST_F(Document, ThatClaimsPDFAIsNotEncryptedOverAnotherFile) {
 }
 
 TEST_F(Document, ThatDoesNotFitOnTheDiskLeavesNoFile) {
-    std::ofstream(In(), std::ios::binary) << MakePdf(1 << 20);
+    std::string pdf = MakePdf(1 << 20);
+    std::mt19937 random; // equal bytes would be compressed to next to nothing
+    std::generate_n(pdf.begin() + pdf.find("%%%%%"), 1 << 20, [&] { return 'a' + random() % 26; });
+    std::ofstream(In(), std::ios::binary) << pdf;
     const std::string optimize = KALVEX_BUILD_DIR "/optimize ";
     const std::string output = RunCommand("trap '' XFSZ; ulimit -f 64; " + optimize + "Profile=0 " + In() +
                                           ' ' + Out() + "; echo $?");

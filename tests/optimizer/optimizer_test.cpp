@@ -390,6 +390,29 @@ TEST(Optimizer, KeepsTheKeysOfFormsThatAreUnloadedMeanwhile) {
     EXPECT_TRUE(copy.GetAcroForm()["NeedAppearances"].GetBoolean());
 }
 
+TEST(Optimizer, CompressesWhatStaysAsItWas) {
+    const std::string text(400, 'q');
+    COptimizer optimizer(nullptr);
+    ASSERT_TRUE(optimizer.Open(MakeMemory(SpellFile({
+        "<</Pages 2 0 R>>",
+        "<</Kids[3 0 R]>>",
+        "<</Type/Page/Resources<</XObject<</Long 4 0 R/Short 5 0 R/Metadata 6 0 R/Elsewhere 7 0 R>>>>>>",
+        SpellStream("/Subtype/Form", text),
+        SpellStream("/Subtype/Form", "q Q"),
+        SpellStream("/Type/Metadata", text), // for readers that know nothing of filters
+        SpellStream("/F(elsewhere)", text),
+    }))));
+    CDocument copy;
+    ASSERT_TRUE(copy.Open(Save(optimizer)));
+    const CObjectPtr streams = copy.GetPage(1).GetObject()["Resources"]["XObject"];
+    for (const char* plain : {"Short", "Metadata", "Elsewhere"}) {
+        EXPECT_TRUE(streams[plain].IsStream()) << plain;
+        EXPECT_FALSE(streams[plain]["Filter"]) << plain;
+    }
+    EXPECT_LT(streams["Long"].GetStream()->GetLength(), 100);
+    EXPECT_EQ(ReadText(streams["Long"].GetDecodedStream()), text);
+}
+
 TEST(Optimizer, SavesTheSameAgainAndHeedsChangedOptions) {
     const std::string image = SpellStream("/Subtype/Image/Width 1/Height 1", std::string(3000, 'x'));
     COptimizer optimizer(nullptr);
@@ -508,7 +531,7 @@ TEST(Optimizer, SurvivesExceptions) {
     COptimizer optimizer(&errors);
     EXPECT_FALSE(optimizer.SaveAs(BSE::MakeObject<BSE::CMemoryStream>()));
     std::vector<std::string> objects = kWholeDocument;
-    objects[5] = SpellStream("/Subtype/Image", std::string(100000, 'x'));
+    objects[5] = SpellStream("/Subtype/Image/Filter/DCTDecode", std::string(100000, 'x'));
     ASSERT_TRUE(optimizer.Open(MakeMemory(SpellFile(objects))));
     const auto output = BSE::MakeObject<BSE::CMemoryStream>();
     EXPECT_FALSE(optimizer.SaveAs(BSE::MakeObject<CTightStream>(output)));
