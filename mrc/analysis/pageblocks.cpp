@@ -18,6 +18,10 @@ constexpr int kNoiseFactor = 5;
 // The bounds of that variance. A higher upper one loses text on pages with hardly any bare paper; a smaller
 // lower one lets the ripples of JPEG into the masks of clean pages.
 constexpr int kMostNeededVariance = 200 * kVarianceUnit, kLeastNeededVariance = 40 * kVarianceUnit;
+// JPEG surrounds ink with ripples, up to the end of its blocks. What is darker than paper by no more than
+// this share of the contrast beside it is one of them. With a lower share, specks stand between letters; with
+// a higher one, pencil marks beside black print are left out of the mask.
+constexpr double kRippleShare = 0.15;
 
 struct CVariance {
     int sum = 0, squares = 0;
@@ -53,6 +57,21 @@ int ComputeNeededVariance(std::vector<int> variances) {
     std::ranges::nth_element(variances, noise);
     return std::clamp(std::min(*noise, kMostNeededVariance) * kNoiseFactor, kLeastNeededVariance,
                       kMostNeededVariance);
+}
+
+// Those of ripples become paper.
+void DropRipples(CPageBlocks& blocks) {
+    CByteImage& thresholds = blocks.thresholds;
+    for (int y = 0; y < thresholds.GetHeight(); ++y)
+        for (int x = 0; x < thresholds.GetWidth(); ++x) {
+            if (thresholds.At(x, y) == 0) continue;
+            int darkest = 255, paper = 0;
+            VisitNeighbours(thresholds, x, y, [&](int nextX, int nextY) {
+                darkest = std::min<int>(darkest, blocks.darkest.At(nextX, nextY));
+                paper = std::max<int>(paper, blocks.lightTones.At(nextX, nextY));
+            });
+            if (paper - blocks.darkest.At(x, y) < (paper - darkest) * kRippleShare) thresholds.At(x, y) = 0;
+        }
 }
 
 } // namespace
@@ -94,6 +113,7 @@ CPageBlocks MeasureBlocks(const COCRImage& page) {
     const int needed = ComputeNeededVariance(variances);
     for (std::size_t i = 0; i < variances.size(); ++i)
         if (variances[i] <= needed) blocks.thresholds.GetBytes()[i] = 0;
+    DropRipples(blocks);
     return blocks;
 }
 

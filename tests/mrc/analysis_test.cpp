@@ -120,6 +120,29 @@ TEST(Analysis, MaskHoldsHairlinesAndNarrowGaps) {
     EXPECT_EQ(closed, 0);
 }
 
+// JPEG leaves ripples in each of its blocks that has ink. On a page of twice the size, those reach farther
+// than the blocks in which it is searched.
+TEST(Analysis, MaskHoldsDotsButNoRipplesBesideText) {
+    const auto isDot = [](int x, int y) {
+        return x % 64 >= 44 && x % 64 < 48 && y % 64 >= 27 && y % 64 < 31;
+    };
+    const auto isInk = [&](int x, int y) {
+        return (x % 64 < 28 && y % 64 < 20 && x % 12 < 4) || isDot(x, y);
+    };
+    const auto shade = [&](int x, int y) {
+        const bool hasRipples = x % 64 < 32 && y % 64 < 32;
+        const double ripple = hasRipples ? 13 * std::cos(x * 0.9) * std::cos(y * 0.9) : 0;
+        return isDot(x, y) ? 90.0 : isInk(x, y) ? 25.0 : 238 + ripple;
+    };
+    CInternalEngine engine;
+    const COCRImage page = DrawPage(640, 640, 8, 1, shade);
+    ASSERT_TRUE(engine.SetPage(page) && engine.Recognize());
+    int wrong = 0;
+    for (int y = 0; y < 640; ++y)
+        for (int x = 0; x < 640; ++x) wrong += GetBit(*engine.GetMask(), x, y) == isInk(x, y);
+    EXPECT_LT(wrong, 640 * 640 / 1000);
+}
+
 // Bars, tinted rows of a table, and bars with white text, between black lines on paper. Some are framed.
 TEST(Analysis, MaskHoldsTextOnDarkGrounds) {
     struct CCase {
