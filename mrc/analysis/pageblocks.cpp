@@ -18,10 +18,11 @@ constexpr int kNoiseFactor = 5;
 // The bounds of that variance. A higher upper one loses text on pages with hardly any bare paper; a smaller
 // lower one lets the ripples of JPEG into the masks of clean pages.
 constexpr int kMostNeededVariance = 200 * kVarianceUnit, kLeastNeededVariance = 40 * kVarianceUnit;
-// JPEG surrounds ink with ripples, up to the end of its blocks. What is darker than paper by no more than
-// this share of the contrast beside it is one of them. With a lower share, specks stand between letters; with
-// a higher one, pencil marks beside black print are left out of the mask.
-constexpr double kRippleShare = 0.15;
+// JPEG surrounds ink with ripples. Unlike faint print, they darken single pixels but hardly the whole block,
+// whose mean therefore counts twice. What both lack to paper is a ripple up to this share of the contrast
+// beside it. With a lower share, specks stand between letters; with a higher one, pencil marks beside black
+// print are left out of the mask.
+constexpr double kRippleShare = 0.22;
 
 struct CVariance {
     int sum = 0, squares = 0;
@@ -59,8 +60,8 @@ int ComputeNeededVariance(std::vector<int> variances) {
                       kMostNeededVariance);
 }
 
-// Those of ripples become paper.
-void DropRipples(CPageBlocks& blocks) {
+// Blocks that have a second tone only by ripples are paper.
+void DropRipples(CPageBlocks& blocks, const CByteImage& means) {
     CByteImage& thresholds = blocks.thresholds;
     for (int y = 0; y < thresholds.GetHeight(); ++y)
         for (int x = 0; x < thresholds.GetWidth(); ++x) {
@@ -70,7 +71,8 @@ void DropRipples(CPageBlocks& blocks) {
                 darkest = std::min<int>(darkest, blocks.darkest.At(nextX, nextY));
                 paper = std::max<int>(paper, blocks.lightTones.At(nextX, nextY));
             });
-            if (paper - blocks.darkest.At(x, y) < (paper - darkest) * kRippleShare) thresholds.At(x, y) = 0;
+            const int depth = paper - blocks.darkest.At(x, y) + 2 * (paper - means.At(x, y));
+            if (depth < (paper - darkest) * kRippleShare) thresholds.At(x, y) = 0;
         }
 }
 
@@ -80,6 +82,7 @@ CPageBlocks MeasureBlocks(const COCRImage& page) {
     const CByteImage map(static_cast<int>((page.width + kBlockSize - 1) / kBlockSize),
                          static_cast<int>((page.height + kBlockSize - 1) / kBlockSize));
     CPageBlocks blocks{map, map, map, map, map};
+    CByteImage means = map;
     std::vector<int> variances(blocks.thresholds.GetBytes().size());
     CGrayBand band(page);
     for (int y = 0; y < map.GetHeight(); ++y) {
@@ -94,7 +97,7 @@ CPageBlocks MeasureBlocks(const COCRImage& page) {
             blocks.darkest.At(x, y) = darkest;
             blocks.lightest.At(x, y) = lightest;
             const CVariance measure(values);
-            blocks.darkTones.At(x, y) = blocks.lightTones.At(x, y) =
+            means.At(x, y) = blocks.darkTones.At(x, y) = blocks.lightTones.At(x, y) =
                 static_cast<std::uint8_t>(measure.sum / kBlockPixels);
             if (x == map.GetWidth() - 1 || y == map.GetHeight() - 1) continue;
             int& variance = variances[static_cast<std::size_t>(y) * map.GetWidth() + x];
@@ -113,7 +116,7 @@ CPageBlocks MeasureBlocks(const COCRImage& page) {
     const int needed = ComputeNeededVariance(variances);
     for (std::size_t i = 0; i < variances.size(); ++i)
         if (variances[i] <= needed) blocks.thresholds.GetBytes()[i] = 0;
-    DropRipples(blocks);
+    DropRipples(blocks, means);
     return blocks;
 }
 
