@@ -66,6 +66,8 @@ void DropRipples(CPageBlocks& blocks, const CByteImage& means) {
     for (int y = 0; y < thresholds.GetHeight(); ++y)
         for (int x = 0; x < thresholds.GetWidth(); ++x) {
             if (thresholds.At(x, y) == 0) continue;
+            // Too dark whatever is beside it, as most text is.
+            if (blocks.lightTones.At(x, y) - blocks.darkest.At(x, y) >= 255 * kRippleShare) continue;
             int darkest = 255, paper = 0;
             VisitNeighbours(thresholds, x, y, [&](int nextX, int nextY) {
                 darkest = std::min<int>(darkest, blocks.darkest.At(nextX, nextY));
