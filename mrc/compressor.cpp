@@ -6,6 +6,7 @@
 #include "mrc/analysis/resultxml.h"
 #include "mrc/pictures.h"
 #include "mrc/pixelfilters.h"
+#include "mrc/scan.h"
 
 #include <algorithm>
 #include <cmath>
@@ -15,8 +16,7 @@
 namespace TIFF {
 namespace {
 
-constexpr std::uint32_t kLargestPlain = 64; // pixels each way of a page that isn't worth splitting
-constexpr double kLowestResolution = 10;    // lower ones are mistakes
+constexpr double kLowestResolution = 10; // lower ones are mistakes
 constexpr double kUsualResolution = 72;
 
 using SCoding = CDocumentCompressor::SCoding;
@@ -149,7 +149,7 @@ bool CDocumentCompressor::IsSegmentable(const CImage& page) const {
                            format.photometric == Photometric::YCbCr ||
                            format.photometric == Photometric::BlackIsZero;
     return m_parameters.segments && hasColors && format.bitsPerSample == 8 && format.extraSamples.empty() &&
-           std::max(format.width, format.height) > kLargestPlain &&
+           std::cmp_greater(std::max(format.width, format.height), kLargestStamp) &&
            SGeometry(format, m_parameters.layers.scale).IsValid();
 }
 

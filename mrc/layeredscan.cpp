@@ -14,17 +14,11 @@
 namespace TIFF {
 namespace {
 
-// Pixels an inch from which a page is split. Below that, letters are told apart by their shades of gray,
-// which a mask lacks; a higher limit leaves pages whole that layers would make much smaller.
-constexpr double kLeastResolution = 90;
 // Pixels an inch from which a mask keeps the shape of letters. Coarser pages are doubled first. A lower limit
 // makes letters ragged; a higher one spends bytes and time on masks of four times the pixels.
 constexpr double kFineResolution = 200;
 // Pixels of the largest page that is doubled: all are kept in memory, with three bytes each.
 constexpr std::uint64_t kLargestDoubled = std::uint64_t{1} << 26;
-// Pixels each way that a page needs for photographs to be found in it. With a lower limit they go unnoticed
-// and are ruined in layers; with a higher one, narrow scans of text stay whole.
-constexpr std::uint32_t kLeastSearched = 128;
 
 // The quality of layers whose background came out blotchy, as tinted fields do. A lower one leaves blotches;
 // a higher one pays for grain.
@@ -87,16 +81,10 @@ void ClearBehind(COCRImage& mask, std::vector<CRegion> pictures) {
 
 } // namespace
 
-bool CanHaveLayers(const COCRImage& page, const CScanOptions& options) {
-    const bool isGrayOrRGB = page.bitsPerPixel == 8 || page.bitsPerPixel == 24;
-    // Scanners deliver pages in strips, too.
-    const bool isStrip = options.findsPictures && std::min(page.width, page.height) < kLeastSearched;
-    return isGrayOrRGB && !isStrip && options.resolution >= kLeastResolution &&
-           GetGeometry(page, options).IsValid();
-}
-
 std::optional<CLayeredScan> CodeInLayers(const CScan& scan) {
     const auto& [page, options, coder, strokes] = scan;
+    const CResampleFilter::SGeometry geometry = GetGeometry(page, options);
+    if (!geometry.IsValid()) return std::nullopt; // hardly a page: thousands of pixels an inch
     const std::uint32_t scale = GetMaskScale(page, options);
     COCRImage doubled = scale == 2 ? Double(page) : COCRImage();
     COCRImage& fine = scale == 2 ? doubled : page;
@@ -108,7 +96,7 @@ std::optional<CLayeredScan> CodeInLayers(const CScan& scan) {
         const bool isPhotograph = AreContinuousTones(fine, pictures);
         return CLayeredScan{{}, isPhotograph ? Content::Photographs : Content::Drawings};
     }
-    CPageLayers layers = SplitPage(fine, {engine.TakeMask(), pictures}, GetGeometry(page, options));
+    CPageLayers layers = SplitPage(fine, {engine.TakeMask(), pictures}, geometry);
     std::optional<CCodedPage> coded =
         CodeColors(layers, {options.layerQuality, kTintQuality, kInkQuality}, coder);
     if (!coded) return std::nullopt;

@@ -12,9 +12,6 @@ struct CLayeredScan {
     bool hasDamage = false; // tinted fields or drawings were spoilt; pictures hide only the worst places
 };
 
-// Whether a page has pixels enough for that.
-[[nodiscard]] bool CanHaveLayers(const COCRImage& page, const CScanOptions& options);
-
 // Nothing if it fails.
 [[nodiscard]] std::optional<CLayeredScan> CodeInLayers(const CScan& scan);
 

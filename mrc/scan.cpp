@@ -11,14 +11,23 @@
 namespace TIFF {
 namespace {
 
-// What a byte costs in each way, by the harm that comes with it. Where a price falls, its way is taken more
-// often, and what it does to a page is seen more often, too; where it rises, files get larger.
+// What a byte costs in each way, by the harm that comes with it: here alone is said what a loss must save.
+// Where a price falls, its way is taken more often, and what it does to a page is seen more often, too; where
+// it rises, files get larger.
+constexpr double kPriceAsWeighed = 0.4;    // as it came, where layers were the worse choice before
 constexpr double kPriceAsItCame = 0.8;     // nothing is lost, now or with the next save
 constexpr double kPriceInOnePiece = 1;     // as good as the user wants pictures, or hardly worse to the eye
 constexpr double kPriceInLayers = 4 / 3.0; // letters have no shades
 constexpr double kPriceOfSmallLetters = 2; // nor clean edges, where a mask has few pixels for them
 constexpr double kPriceBesideDamage = 3.3; // what ruined some places has mixed colours in others, too
 constexpr double kPriceWithoutGrain = 4;   // photographs have lost their texture
+
+// Pixels of the shorter side from which photographs are found on a page. With a lower limit they go unnoticed
+// and are ruined in layers; with a higher one, narrow scans of text stay whole.
+constexpr std::int32_t kLeastSearched = 128;
+// Pixels an inch from which a page is split. Below that, letters are told apart by their shades of gray,
+// which a mask lacks; a higher limit leaves pages whole that layers would make much smaller.
+constexpr double kLeastResolution = 90;
 
 // Pixels an inch from which a mask suits even the smallest print. A higher limit leaves more pages whole and
 // large; a lower one costs small letters.
@@ -31,7 +40,9 @@ constexpr std::uint64_t kPixelsOfSmallLayers = 80;
 // The cheapest way so far, which at first is to leave the page as it came.
 class CChoice {
 public:
-    explicit CChoice(std::uint64_t sizeSoFar) : m_price(static_cast<double>(sizeSoFar) * kPriceAsItCame) {}
+    explicit CChoice(const CScanOptions& options)
+        : m_price(static_cast<double>(options.sizeSoFar) *
+                  (options.isWeighed ? kPriceAsWeighed : kPriceAsItCame)) {}
 
     // Pictures harm nothing: their bytes cost no more in one way than in another.
     void Offer(std::optional<CCodedPage> page, double priceOfByte) {
@@ -73,12 +84,15 @@ void TryInOnePiece(const CScan& scan, Content content, CChoice& choice) {
 
 } // namespace
 
+ScanKind GetScanKind(std::int32_t shorterSide, double resolution, bool findsPictures) {
+    if (shorterSide <= kLargestStamp) return ScanKind::None;
+    // Scanners deliver pages in strips, too.
+    const bool isStrip = findsPictures && shorterSide < kLeastSearched;
+    return isStrip || resolution < kLeastResolution ? ScanKind::Picture : ScanKind::Page;
+}
+
 std::optional<CCodedPage> CodeScan(COCRImage& page, const CScanOptions& options, CLayerCoder& coder) {
-    CChoice choice(options.sizeSoFar);
-    if (!CanHaveLayers(page, options)) {
-        choice.Offer(CodeAsPicture(page, options, coder), kPriceAsItCame); // like any image: the smaller one
-        return choice.Take();
-    }
+    CChoice choice(options);
     const CScan scan{page, options, coder};
     std::optional<CLayeredScan> layers = CodeInLayers(scan);
     if (!layers) return std::nullopt;

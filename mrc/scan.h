@@ -9,13 +9,26 @@
 
 namespace TIFF {
 
+// Pixels of the shorter side up to which an image is a stamp. Three images in place of so small a one cost
+// more than they save; a higher limit leaves small scans as they are.
+inline constexpr std::int32_t kLargestStamp = 64;
+
+// What may become of an image where pages are split, as far as its size tells.
+enum class ScanKind {
+    None,    // a stamp, which stays as it came
+    Picture, // narrow or coarse: coded like any other image
+    Page     // CodeScan finds out
+};
+[[nodiscard]] ScanKind GetScanKind(std::int32_t shorterSide, double resolution, bool findsPictures);
+
 struct CScanOptions {
     double resolution = 0;      // of the page, pixels an inch
     double layerResolution = 0; // of what lies behind letters, at most
     std::int32_t layerQuality = 0, pictureQuality = 0;
     bool findsPictures = true;   // otherwise photographs and drawings go into the layers, coarsely
     bool canBeOnePiece = true;   // whether the coder has JPEG 2000 for whole pages
-    std::uint64_t sizeSoFar = 0; // bytes that the page takes otherwise, less what must be saved
+    std::uint64_t sizeSoFar = 0; // bytes that the page takes otherwise
+    bool isWeighed = false;      // it came as CodeScan leaves pages that are better in one piece
 };
 
 // Codes a gray or coloured page in the way that serves it best. Nothing if it had better stay as it came, or

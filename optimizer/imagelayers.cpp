@@ -19,11 +19,8 @@
 namespace PDF {
 namespace {
 
-// Pixels each way of an image that is never split. Three images in place of so small a one cost more than
-// they save; a higher limit leaves small scans as they are.
-constexpr std::int32_t kLargestStamp = 64;
 // Pixels of the largest page that is split. All are kept in memory, with three bytes each.
-constexpr std::uint64_t kLargestPage = std::uint64_t{1} << 28;
+constexpr std::int64_t kLargestPage = std::int64_t{1} << 28;
 // The share by which the two resolutions of a page may differ. Scanners round its size to whole points, so a
 // lower one turns real scans away; with a higher one, stretched images get layers that are too coarse one
 // way.
@@ -149,27 +146,28 @@ CImageLayers ToLayers(const TIFF::CCodedPage& coded, double width, double height
 
 } // namespace
 
-bool IsSplittable(CImage& image, double resolutionX, double resolutionY) {
+TIFF::ScanKind GetScanKind(CImage& image, double resolutionX, double resolutionY, const COptions& options) {
     const CColorSpace* const space = image.GetColorSpace();
     // Readers don't agree about images that don't name one.
     if (!space || !FindColorSpace(image) || image.IsImageMask() || image.GetBitsPerComponent() != 8)
-        return false;
+        return TIFF::ScanKind::None;
     const TPixelFormat format = space->GetPixelFormat();
     const bool isGrayOrRGB = format == TPixelFormat::Gray || format == TPixelFormat::RGB;
     const bool isEven =
         resolutionX > 0 && std::isfinite(resolutionX) &&
         std::abs(resolutionX - resolutionY) <= kLargestDistortion * std::min(resolutionX, resolutionY);
     const std::int32_t width = image.GetWidth(), height = image.GetHeight();
-    const bool isPage =
-        width > kLargestStamp && height > kLargestStamp &&
-        static_cast<std::uint64_t>(width) * static_cast<std::uint64_t>(height) <= kLargestPage;
-    return isGrayOrRGB && isEven && isPage && !image.GetMask() && !image.GetSMask() && !image.HasDecode() &&
-           !image.IsTiedToSamples();
+    const bool isSplittable = isGrayOrRGB && isEven && std::int64_t{width} * height <= kLargestPage &&
+                              !image.GetMask() && !image.GetSMask() && !image.HasDecode() &&
+                              !image.IsTiedToSamples();
+    return isSplittable
+               ? TIFF::GetScanKind(std::min(width, height), resolutionX, options.mrcRecognizePictures)
+               : TIFF::ScanKind::None;
 }
 
 std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCache& colorSpaces,
                                             const COptions& options, const CImageCodings& codings,
-                                            std::uint64_t limit) {
+                                            std::uint64_t size) {
     std::optional<TIFF::COCRImage> page = TIFF::ReadRaster(*CTiffDocument(image, nullptr).GetPage(1));
     if (!page) {
         BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", "MRC failed.");
@@ -184,7 +182,8 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
         .findsPictures = options.mrcRecognizePictures,
         .canBeOnePiece = options.mrcLayerCompression == eComprJPEG2000 && coder.CanHold(eComprJPEG2000) &&
                          IsLossy(static_cast<Compression>(options.mrcPictCompression)),
-        .sizeSoFar = limit,
+        .sizeSoFar = size,
+        .isWeighed = image.GetCompression() == eComprJPEG2000,
     };
     const std::optional<TIFF::CCodedPage> coded = TIFF::CodeScan(*page, scanOptions, coder);
     if (!coded) return std::nullopt;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/geometry.h"
+#include "mrc/scan.h"
 #include "optimizer/imagecodings.h"
 #include "optimizer/options.h"
 #include "pdf/images/image.h"
@@ -32,15 +33,15 @@ struct CImageLayers {
     std::vector<CPicture> pictures;
 };
 
-// Whether it could be a scan: gray or coloured, with nothing that depends on its samples, and more than a
-// stamp. Resolutions are those on the page.
-[[nodiscard]] bool IsSplittable(CImage& image, double resolutionX, double resolutionY);
+// Scans are gray or coloured, and nothing depends on their samples. Resolutions are those on the page.
+[[nodiscard]] TIFF::ScanKind GetScanKind(CImage& image, double resolutionX, double resolutionY,
+                                         const COptions& options);
 
 // Codes a scan in layers, or in one piece where that serves it better; CodeScan chooses. Nothing for an image
-// that can't be read, or when too little is saved of the limit to be worth a loss. Of the codings, `allowed`
-// says what the output can hold: the options choose among that.
+// that can't be read, or when the page had better stay as it came. It takes `size` bytes otherwise. Of the
+// codings, `allowed` says what the output can hold: the options choose among that.
 [[nodiscard]] std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCache& colorSpaces,
                                                           const COptions& options,
-                                                          const CImageCodings& codings, std::uint64_t limit);
+                                                          const CImageCodings& codings, std::uint64_t size);
 
 } // namespace PDF

@@ -53,7 +53,8 @@ std::uint32_t GetAllowed(const COptions& options, CImage& image) {
                                : options.continuousCompressions;
 }
 
-// Photographs lose a little more each time that they are coded again, which has to be worth it.
+// Photographs lose a little more each time that they are coded again, which has to be worth it. What is done
+// to scans harms them more, and has its prices in mrc/scan.cpp.
 std::uint64_t GetLossyLimit(const CImage& image, std::uint64_t limit) {
     return IsLossy(image.GetCompression()) ? limit - limit / 20 : limit;
 }
@@ -306,14 +307,19 @@ void CImagePass::Simplify(CWork& work) {
         if (const std::uint32_t allowed = GetAllowed(m_options, image); allowed != 0) work.allowed = allowed;
     }
     work.isChanged |= work.area.has_value();
-    const bool isSplit =
-        (GetAllowed(m_options, image) & kSplitIntoLayers) != 0 && mayBeCut && !work.use.isBlended;
-    if (isSplit && IsSplittable(image, work.use.resolutionX, work.use.resolutionY)) {
-        work.scan = MakeCopy(image.GetObject());
-        // Layers are never CMYK. They keep their colours where the whole image might keep them as well.
-        const bool isConverted = m_options.colorConversion != eConvCMYK || m_options.forceRecompression;
-        if (image.HasColor() && isConverted) ConvertColors(work.scan, m_options.colorConversion);
+    const bool isSplit = (GetAllowed(m_options, image) & kSplitIntoLayers) != 0 && mayBeCut &&
+                         !work.use.isBlended && !IsEarlierPicture(image, work.use, m_options);
+    if (!isSplit) return;
+    // Layers are never CMYK. They keep their colours where the whole image might keep them as well.
+    const bool isForCMYK = image.HasColor() && m_options.colorConversion == eConvCMYK;
+    const TIFF::ScanKind kind = GetScanKind(image, work.use.resolutionX, work.use.resolutionY, m_options);
+    if (kind == TIFF::ScanKind::None) return;
+    if (kind == TIFF::ScanKind::Picture || (isForCMYK && m_options.forceRecompression)) {
+        work.allowed |= GetBit(static_cast<Compression>(m_options.mrcPictCompression));
+        return;
     }
+    work.scan = MakeCopy(image.GetObject());
+    if (image.HasColor() && !isForCMYK) ConvertColors(work.scan, m_options.colorConversion);
 }
 
 // Nothing where the image is best left as it was.
@@ -408,8 +414,10 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     codings.lossyLimit = GetLossyLimit(work.image, limit);
     std::optional<CCodedImage> coded = HasPalette(work.image) ? EncodePalette(work, codings, limit)
                                                               : EncodeSmallest(work.image, codings, limit);
-    if ((allowed & kSplitIntoLayers) != 0 && work.scan)
-        Split(work, std::min(coded ? coded->GetSize() : limit, GetLossyLimit(work.scan, limit)));
+    if (work.scan)
+        work.layers =
+            SplitIntoLayers(work.scan, m_input.GetColorSpaces(), m_options,
+                            GetCodings(work.use, ~std::uint32_t{0}), coded ? coded->GetSize() : limit);
     if (coded && m_options.forceCompressionTypes && (allowed & GetBit(coded->compression)) == 0)
         BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor",
                    "No compression for image available although force re-compression is set, using flate.");
@@ -431,15 +439,6 @@ std::optional<CCodedImage> CImagePass::EncodePalette(CWork& work, CImageCodings 
     if (!photograph || photograph->compression != eComprJPEG) return coded;
     work.image = colors;
     return photograph;
-}
-
-// Pages in JPEG 2000 have often been weighed before, with their grain, which made layers the worse choice:
-// nothing but a large gain brings that up again.
-void CImagePass::Split(CWork& work, std::uint64_t limit) {
-    if (IsEarlierPicture(work.scan, work.use, m_options)) return;
-    if (work.scan.GetCompression() == eComprJPEG2000) limit /= 2;
-    work.layers = SplitIntoLayers(work.scan, m_input.GetColorSpaces(), m_options,
-                                  GetCodings(work.use, ~std::uint32_t{0}), limit);
 }
 
 void CImagePass::WriteLayers(const CIndirectPtr& target, CWork& work, CImageResult& result) {

@@ -67,7 +67,6 @@ private:
     [[nodiscard]] std::optional<CCodedImage> Encode(CImage& original, CWork& work);
     [[nodiscard]] std::optional<CCodedImage> EncodePalette(CWork& work, CImageCodings codings,
                                                            std::uint64_t limit);
-    void Split(CWork& work, std::uint64_t limit);
     void WriteLayers(const CIndirectPtr& target, CWork& work, CImageResult& result);
     void Write(const CIndirectPtr& target, CWork& work, const std::optional<CCodedImage>& coded);
 

@@ -143,7 +143,9 @@ TEST(ImageLayers, LettersOfFewPixelsKeepTheirShades) {
         const std::string content = std::string(side) + " 0 0 " + side + " 0 0 cm /X Do";
         CSaved saved({page}, {SpellStream("", content), MakeImage("/ColorSpace/DeviceRGB", samples)},
                      SplitScans);
-        EXPECT_EQ(saved.GetPage(1)["Resources"]["XObject"]["X"]["Mask"].IsStream(), isSplit) << side;
+        const CObjectPtr image = saved.GetPage(1)["Resources"]["XObject"]["X"];
+        EXPECT_EQ(image["Mask"].IsStream(), isSplit) << side;
+        EXPECT_TRUE(image["Filter"]) << side; // like any other image
     }
 }
 
@@ -468,6 +470,9 @@ TEST(ImageLayers, GiantsStayInOnePiece) {
             "/Subtype/Image/BitsPerComponent 8/ColorSpace/DeviceGray/Width " + side + "/Height " + side, "");
         CSaved saved({kPage}, {SpellStream("", kContent), image}, [](COptions&) {});
         CImage read(saved.GetPage(1)["Resources"]["XObject"]["X"], saved.GetDocument().GetColorSpaces());
-        EXPECT_EQ(IsSplittable(read, 300, 300), side == "16000");
+        COptions options;
+        options.SetProfile(4);
+        EXPECT_EQ(GetScanKind(read, 300, 300, options),
+                  side == "16000" ? TIFF::ScanKind::Page : TIFF::ScanKind::None);
     }
 }
