@@ -107,7 +107,9 @@ std::optional<CLayeredScan> CodeInLayers(const CScan& scan) {
     engine.AddPictures(damage);
     const std::vector<CRegion> illustrations = pictures; // without the repaired strokes
     engine.AddPictures(FindLostStrokes(strokes, fine, layers));
-    if (IsMostlyPicture(pictures, fine)) return CLayeredScan{{}, Content::Drawings};
+    CLayeredScan result{.content = damage.empty() ? Content::Drawings : Content::Mixed,
+                        .hasDamage = !damage.empty()};
+    if (IsMostlyPicture(pictures, fine)) return result;
 
     ClearBehind(layers.mask, pictures);
     coded->mask = coder.Code(layers.mask, CLayerCoder::Layer::Mask, 0);
@@ -116,11 +118,10 @@ std::optional<CLayeredScan> CodeInLayers(const CScan& scan) {
                         options.pictureQuality, coder);
     if (!coded) return std::nullopt;
 
-    const bool hasDamage = !damage.empty();
-    const bool hasPhotographs =
-        coded->GetPicturesSize() * 2 > coded->GetSize() && AreContinuousTones(fine, illustrations);
-    return CLayeredScan{std::move(coded), hasDamage || hasPhotographs ? Content::Mixed : Content::Drawings,
-                        hasDamage};
+    if (coded->GetPicturesSize() * 2 > coded->GetSize() && AreContinuousTones(fine, illustrations))
+        result.content = Content::Mixed;
+    result.page = std::move(coded);
+    return result;
 }
 
 } // namespace TIFF

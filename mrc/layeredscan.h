@@ -7,7 +7,7 @@
 namespace TIFF {
 
 struct CLayeredScan {
-    std::optional<CCodedPage> page; // none where there would be hardly anything but pictures
+    std::optional<CCodedPage> page{}; // none where there would be hardly anything but pictures
     Content content{};
     bool hasDamage = false; // tinted fields or drawings were spoilt; pictures hide only the worst places
 };

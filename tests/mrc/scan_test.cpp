@@ -14,7 +14,7 @@ constexpr std::uint32_t kSide = 960;
 constexpr int kPaper = 235;
 
 // Lines of black print, and one pale line through two words, on paper with some grain.
-COCRImage MakePage() {
+COCRImage MakePage(int paper = kPaper) {
     COCRImage page(kSide, kSide, 8);
     std::minstd_rand random;
     for (std::uint32_t i = 0; i < kSide * kSide; ++i) {
@@ -23,7 +23,7 @@ COCRImage MakePage() {
         const bool isPale = y / 3 == 164 && x > 400 && x < 560;
         page.pixels[i] = static_cast<unsigned char>((isPrint  ? 20
                                                      : isPale ? 216
-                                                              : kPaper) +
+                                                              : paper) +
                                                     static_cast<int>(random() % 7) - 3);
     }
     return page;
@@ -73,6 +73,9 @@ private:
     std::vector<std::int32_t> m_qualities; // in which the page was tried in one piece
 };
 
+constexpr CScanOptions kOptions{
+    .resolution = 300, .layerResolution = 70, .layerQuality = 10, .pictureQuality = 75, .sizeSoFar = 200'000};
+
 } // namespace
 
 // The pale line is lost in layers, and becomes a picture.
@@ -98,13 +101,9 @@ TEST(Scan, IsCodedInTheWayThatCostsLeast) {
         SCOPED_TRACE(name);
         COCRImage page = MakePage();
         CFakeCoder coder(sizes, leastQuality, fineQuality);
-        const std::optional<CCodedPage> coded = CodeScan(page,
-                                                         {.resolution = 300,
-                                                          .layerResolution = 70,
-                                                          .layerQuality = 10,
-                                                          .pictureQuality = 75,
-                                                          .sizeSoFar = sizeSoFar},
-                                                         coder);
+        CScanOptions options = kOptions;
+        options.sizeSoFar = sizeSoFar;
+        const std::optional<CCodedPage> coded = CodeScan(page, options, coder);
         EXPECT_EQ(coded.has_value(), way != Way::AsItCame);
         if (!coded) continue;
         EXPECT_EQ(coded->mask != nullptr, way == Way::Layers);
@@ -114,5 +113,17 @@ TEST(Scan, IsCodedInTheWayThatCostsLeast) {
                                                                    : sizes.picture);
         EXPECT_TRUE(way != Way::Page || coder.GetQualities().back() >= leastQuality);
         EXPECT_EQ(page.pixels, MakePage().pixels);
+    }
+}
+
+// Print has little contrast there, and blurs sooner. The background comes out as white paper, so that the
+// darker page is damaged all over.
+TEST(Scan, PrintOnStrongTintsNeedsMoreQuality) {
+    for (const auto& [paper, quality] : {std::pair(kPaper, 25), {150, 37}}) {
+        COCRImage page = MakePage(paper);
+        CFakeCoder coder({20'000, 15'000, 30'000}, 0, 0);
+        ASSERT_TRUE(CodeScan(page, kOptions, coder));
+        ASSERT_FALSE(coder.GetQualities().empty());
+        EXPECT_EQ(coder.GetQualities().front(), quality) << paper;
     }
 }
