@@ -33,6 +33,12 @@ constexpr std::int32_t kLeastSubstituteQuality = 50;
 // cheaper than they are.
 constexpr std::uint64_t kObjectSize = 200;
 
+// Pixels by which the images of a page end within their places. Readers widen an image to all the pixels of
+// the screen that it touches. Where it reaches a hair into one more, that stretches it, and its strokes no
+// longer meet those around it. Rounding in the content makes up for a smaller number; a higher one opens gaps
+// when the page is enlarged.
+constexpr double kInset = 1 / 16.0;
+
 CObjectPtr FindColorSpace(const CImage& image) {
     return CImageInfo(image.GetObject()).Get("ColorSpace", "CS");
 }
@@ -133,14 +139,17 @@ CLayer Take(const TIFF::CCodedLayerPtr& layer) {
     return std::move(static_cast<CCodedPDFLayer&>(*layer).layer);
 }
 
-CImageLayers ToLayers(const TIFF::CCodedPage& coded, double width, double height) {
-    CImageLayers layers{Take(coded.foreground), {}, {}, {}};
+CImageLayers ToLayers(const TIFF::CCodedPage& coded, const TIFF::COCRImage& page) {
+    const auto getArea = [&](double left, double top, double right, double bottom) {
+        return BSE::CRect{(left + kInset) / page.width, 1 - (bottom - kInset) / page.height,
+                          (right - kInset) / page.width, 1 - (top + kInset) / page.height};
+    };
+    CImageLayers layers{.foreground = Take(coded.foreground)};
+    if (!coded.pictures.empty()) layers.area = getArea(0, 0, page.width, page.height);
     if (coded.mask) layers.mask = Take(coded.mask);
     if (coded.background) layers.background = Take(coded.background);
     for (const auto& [layer, place] : coded.pictures)
-        layers.pictures.push_back(
-            {Take(layer),
-             {place.left / width, 1 - place.bottom / height, place.right / width, 1 - place.top / height}});
+        layers.pictures.push_back({Take(layer), getArea(place.left, place.top, place.right, place.bottom)});
     return layers;
 }
 
@@ -187,7 +196,7 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
     };
     const std::optional<TIFF::CCodedPage> coded = TIFF::CodeScan(*page, scanOptions, coder);
     if (!coded) return std::nullopt;
-    CImageLayers layers = ToLayers(*coded, page->width, page->height);
+    CImageLayers layers = ToLayers(*coded, *page);
     // What is said about the whole image.
     CopyEntries(image, layers.foreground.image.GetObject(), {"StructParent", "ID", "Metadata", "AF"});
     return layers;

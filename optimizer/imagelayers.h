@@ -20,17 +20,18 @@ struct CLayer {
 };
 
 // What is drawn in place of an image: the background, then the foreground through its mask, then the
-// pictures.
+// pictures. Areas are parts of the unit square that the image fills.
 struct CImageLayers {
+    BSE::CRect area{0, 0, 1, 1}; // of all but the pictures
     CLayer foreground;
     // Without them, the foreground is the whole image.
-    std::optional<CLayer> mask;
-    std::optional<CLayer> background;
+    std::optional<CLayer> mask{};
+    std::optional<CLayer> background{};
     struct CPicture {
         CLayer layer;
-        BSE::CRect area; // of the unit square that the image fills
+        BSE::CRect area;
     };
-    std::vector<CPicture> pictures;
+    std::vector<CPicture> pictures{};
 };
 
 // Scans are gray or coloured, and nothing depends on their samples. Resolutions are those on the page.

@@ -192,7 +192,7 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
         WriteLayers(target, changed, m_results[number]);
         return target;
     }
-    if (coded && changed.area) m_results[number].area = changed.area;
+    if (coded && changed.area) m_results[number].area = *changed.area;
     Write(target, coded ? changed : work, coded);
     return target;
 }
@@ -456,15 +456,15 @@ void CImagePass::WriteLayers(const CIndirectPtr& target, CWork& work, CImageResu
     work.image = layers.foreground.image;
     Write(target, work, layers.foreground.data);
 
-    result.area = work.area;
-    if (layers.background) result.background = write(*layers.background);
     const BSE::CRect whole = work.area.value_or(BSE::CRect{0, 0, 1, 1});
-    const double width = whole.x2 - whole.x1;
-    const double height = whole.y2 - whole.y1;
-    for (auto& [layer, area] : layers.pictures)
-        result.pictures.push_back({write(layer),
-                                   {whole.x1 + area.x1 * width, whole.y1 + area.y1 * height,
-                                    whole.x1 + area.x2 * width, whole.y1 + area.y2 * height}});
+    const auto place = [&](const BSE::CRect& area) {
+        const double width = whole.x2 - whole.x1, height = whole.y2 - whole.y1;
+        return BSE::CRect{whole.x1 + area.x1 * width, whole.y1 + area.y1 * height, whole.x1 + area.x2 * width,
+                          whole.y1 + area.y2 * height};
+    };
+    result.area = place(layers.area);
+    if (layers.background) result.background = write(*layers.background);
+    for (auto& [layer, area] : layers.pictures) result.pictures.push_back({write(layer), place(area)});
 }
 
 void CImagePass::Write(const CIndirectPtr& target, CWork& work, const std::optional<CCodedImage>& coded) {

@@ -19,8 +19,8 @@ namespace PDF {
 // How content has to draw a new image that doesn't simply take the place of the old one. Areas are parts of
 // the unit square that the old one filled.
 struct CImageResult {
-    std::optional<BSE::CRect> area; // what is left of a cropped image
-    CObjectPtr background;          // drawn before it, at the same place; empty for none
+    BSE::CRect area{0, 0, 1, 1}; // its own; less than all when it was cropped
+    CObjectPtr background;       // drawn before it, at the same place; empty for none
     struct CPicture {
         CObjectPtr image;
         BSE::CRect area;

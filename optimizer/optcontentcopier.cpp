@@ -136,9 +136,8 @@ void COptContentCopier::DoImage(std::string_view name, const CObjectPtr& image) 
 
     m_isExact = false;
     const auto add = [&](const CObjectPtr& object) { return m_resources.Add("XObject", "X", object); };
-    const BSE::CRect area = result->area.value_or(BSE::CRect{0, 0, 1, 1});
-    if (result->background) DrawWithin(area, add(result->background));
-    DrawWithin(area, name);
+    if (result->background) DrawWithin(result->area, add(result->background));
+    DrawWithin(result->area, name);
     for (const CImageResult::CPicture& picture : result->pictures)
         DrawWithin(picture.area, add(picture.image));
 }

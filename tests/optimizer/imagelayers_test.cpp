@@ -389,6 +389,19 @@ TEST(ImageLayers, PaleStrokesStayOnEveryRoute) {
         }
         EXPECT_LT(lost * 16, pale);
 
+        // They widen images to whole pixels, which mustn't stretch one, however coordinates were rounded.
+        const auto isStretched = [](CImage& image, const BSE::CRect& area) {
+            constexpr double error = 1e-5;
+            return std::ceil(area.x2 * side + error) - std::floor(area.x1 * side - error) >
+                       image.GetWidth() ||
+                   std::ceil(area.y2 * side + error) - std::floor(area.y1 * side - error) > image.GetHeight();
+        };
+        for (auto& [layer, area] : layers->pictures) EXPECT_FALSE(isStretched(layer.image, area));
+        if (!layers->pictures.empty()) {
+            CImage& whole = (layers->mask ? *layers->mask : layers->foreground).image;
+            EXPECT_TRUE(whole.GetWidth() > side || !isStretched(whole, layers->area));
+        }
+
         // Readers round the edges of pictures, which mustn't open seams in the print.
         for (auto& [layer, area] : layers->pictures)
             area = {area.x1 + 1.0 / side, area.y1 + 1.0 / side, area.x2 - 1.0 / side, area.y2 - 1.0 / side};
