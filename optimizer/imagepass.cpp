@@ -119,11 +119,14 @@ bool ConvertColors(CImage& image, std::int32_t conversion) {
     return conversion == eConvGray && image.ConvertToGray();
 }
 
-// Whether an earlier save has made the image for a place where layers did harm. Split in its turn, it would
-// lose a little with each save.
-bool IsEarlierPicture(const CImage& image, const CImageRecord& use, const COptions& options) {
+// Whether an earlier save has made the image of a scan, for a place where layers did harm or as one of these
+// coarse layers. Coded in its turn, it would lose a little with each save.
+bool IsFromEarlierSave(const CImage& image, const CImageRecord& use, TIFF::ScanKind kind,
+                       const COptions& options) {
     const Compression compression = image.GetCompression();
-    return use.liesOnLargerImage && IsLossy(compression) && compression == options.mrcPictCompression;
+    return IsLossy(compression) &&
+           ((use.liesOnLargerImage && compression == options.mrcPictCompression) ||
+            (kind == TIFF::ScanKind::Picture && compression == options.mrcLayerCompression));
 }
 
 void TraceCrop(std::uint32_t number, const CImageRecord& use) {
@@ -307,13 +310,13 @@ void CImagePass::Simplify(CWork& work) {
         if (const std::uint32_t allowed = GetAllowed(m_options, image); allowed != 0) work.allowed = allowed;
     }
     work.isChanged |= work.area.has_value();
-    const bool isSplit = (GetAllowed(m_options, image) & kSplitIntoLayers) != 0 && mayBeCut &&
-                         !work.use.isBlended && !IsEarlierPicture(image, work.use, m_options);
+    const bool isSplit =
+        (GetAllowed(m_options, image) & kSplitIntoLayers) != 0 && mayBeCut && !work.use.isBlended;
     if (!isSplit) return;
     // Layers are never CMYK. They keep their colours where the whole image might keep them as well.
     const bool isForCMYK = image.HasColor() && m_options.colorConversion == eConvCMYK;
     const TIFF::ScanKind kind = GetScanKind(image, work.use.resolutionX, work.use.resolutionY, m_options);
-    if (kind == TIFF::ScanKind::None) return;
+    if (kind == TIFF::ScanKind::None || IsFromEarlierSave(image, work.use, kind, m_options)) return;
     if (kind == TIFF::ScanKind::Picture || (isForCMYK && m_options.forceRecompression)) {
         work.allowed |= GetBit(static_cast<Compression>(m_options.mrcPictCompression));
         return;

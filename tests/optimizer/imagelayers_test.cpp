@@ -237,6 +237,22 @@ TEST(ImageLayers, PicturesOfAnEarlierSaveAreNotSplit) {
     }
 }
 
+// They are the coarse images in JPEG 2000 on a page, and would lose a little with each save.
+TEST(ImageLayers, LayersOfAnEarlierSaveStay) {
+    const std::string page = "/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>";
+    const std::string content = "400 0 0 400 0 0 cm /X Do";
+    CSaved first({page}, {SpellStream("", content), MakeImage("/ColorSpace/DeviceRGB", MakeScan(3))},
+                 [](COptions& options) {
+                     options.continuousCompressions = 1 << eComprJPEG2000;
+                     options.imageQuality = 95;
+                 });
+    const std::string data = ReadText(first.GetPage(1)["Resources"]["XObject"]["X"].GetStream());
+    CSaved second({page},
+                  {SpellStream("", content), MakeImage("/ColorSpace/DeviceRGB/Filter/JPXDecode", data)},
+                  [](COptions& options) { options.SetProfile(4); });
+    EXPECT_EQ(ReadText(second.GetPage(1)["Resources"]["XObject"]["X"].GetStream()), data);
+}
+
 // Slanted strokes and the gaps between them, which are little more than a pixel wide.
 TEST(ImageLayers, SmallLettersKeepTheirShape) {
     constexpr int fine = 4, side = 2 * kSide; // samples of a pixel each way, and pixels of the mask
