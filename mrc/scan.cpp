@@ -1,6 +1,6 @@
 // There are four ways to code a page: in layers, in one piece as coarse as its strokes allow, as the user
 // wants pictures, or not at all. Pictures repair the places that a way harms most. What harm is left makes
-// its bytes dearer, and the cheapest way is taken.
+// its bytes dearer, and the cheapest way is taken. Small and coarse images never come so far.
 #include "mrc/scan.h"
 
 #include "mrc/layeredscan.h"
@@ -68,18 +68,19 @@ double GetPriceOfLayers(const CLayeredScan& layers, double resolution) {
                                            : kPriceInLayers;
 }
 
-// The coarsest quality that keeps the strokes is the cheapest, and no other is tried. But it smears the
-// texture of photographs: these may be worth all that the user wants for pictures.
+// The coarsest quality that keeps the strokes is the cheapest.
+std::optional<CCodedPage> CodeCoarsely(const CScan& scan, Content content) {
+    for (const double share : GetShares(scan, content))
+        if (std::optional<CCodedPage> piece = CodeInOnePiece(scan, share)) return piece;
+    return std::nullopt;
+}
+
 void TryInOnePiece(const CScan& scan, Content content, CChoice& choice) {
-    for (const double share : GetShares(scan, content)) {
-        std::optional<CCodedPage> piece = CodeInOnePiece(scan, share);
-        if (!piece) continue;
-        const bool isPhotograph = content == Content::Photographs;
-        choice.Offer(std::move(piece), isPhotograph ? kPriceWithoutGrain : kPriceInOnePiece);
-        if (!isPhotograph) return;
-        break;
-    }
-    choice.Offer(CodeAsPicture(scan.page, scan.options, scan.coder), kPriceInOnePiece);
+    std::optional<CCodedPage> piece = CodeCoarsely(scan, content);
+    const bool isPhotograph = content == Content::Photographs;
+    const bool isGood = piece && !isPhotograph;
+    choice.Offer(std::move(piece), isPhotograph ? kPriceWithoutGrain : kPriceInOnePiece);
+    if (!isGood) choice.Offer(CodeAsPicture(scan.page, scan.options, scan.coder), kPriceInOnePiece);
 }
 
 } // namespace
