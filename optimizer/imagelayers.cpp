@@ -33,7 +33,7 @@ constexpr std::int32_t kLeastSubstituteQuality = 50;
 // cheaper than they are.
 constexpr std::uint64_t kObjectSize = 200;
 
-// Pixels by which the images of a page end within their places. Readers widen an image to all the pixels of
+// Pixels by which the pictures on a page end within their places. Readers widen an image to all the pixels of
 // the screen that it touches. Where it reaches a hair into one more, that stretches it, and its strokes no
 // longer meet those around it. Rounding in the content makes up for a smaller number; a higher one opens gaps
 // when the page is enlarged.
@@ -145,7 +145,6 @@ CImageLayers ToLayers(const TIFF::CCodedPage& coded, const TIFF::COCRImage& page
                           (right - kInset) / page.width, 1 - (top + kInset) / page.height};
     };
     CImageLayers layers{.foreground = Take(coded.foreground)};
-    if (!coded.pictures.empty()) layers.area = getArea(0, 0, page.width, page.height);
     if (coded.mask) layers.mask = Take(coded.mask);
     if (coded.background) layers.background = Take(coded.background);
     for (const auto& [layer, place] : coded.pictures)

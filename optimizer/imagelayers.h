@@ -22,7 +22,6 @@ struct CLayer {
 // What is drawn in place of an image: the background, then the foreground through its mask, then the
 // pictures. Areas are parts of the unit square that the image fills.
 struct CImageLayers {
-    BSE::CRect area{0, 0, 1, 1}; // of all but the pictures
     CLayer foreground;
     // Without them, the foreground is the whole image.
     std::optional<CLayer> mask{};

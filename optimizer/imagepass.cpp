@@ -119,14 +119,11 @@ bool ConvertColors(CImage& image, std::int32_t conversion) {
     return conversion == eConvGray && image.ConvertToGray();
 }
 
-// Whether an earlier save has made the image of a scan, for a place where layers did harm or as one of these
-// coarse layers. Coded in its turn, it would lose a little with each save.
-bool IsFromEarlierSave(const CImage& image, const CImageRecord& use, TIFF::ScanKind kind,
-                       const COptions& options) {
+// Whether an earlier save has made the image for a place where layers did harm. Coded in its turn, it would
+// lose a little with each save.
+bool IsEarlierPicture(const CImage& image, const CImageRecord& use, const COptions& options) {
     const Compression compression = image.GetCompression();
-    return IsLossy(compression) &&
-           ((use.liesOnLargerImage && compression == options.mrcPictCompression) ||
-            (kind == TIFF::ScanKind::Picture && compression == options.mrcLayerCompression));
+    return use.liesOnLargerImage && IsLossy(compression) && compression == options.mrcPictCompression;
 }
 
 void TraceCrop(std::uint32_t number, const CImageRecord& use) {
@@ -150,7 +147,8 @@ struct CImagePass::CWork {
     bool hasOtherMasks = false;
     bool isChanged = false;
     bool isOneColor = false;
-    CImage scan = {}; // at its full resolution, if it may be split into layers
+    bool mayBeLayer = false; // of an earlier save, which would lose a little with each one
+    CImage scan = {};        // at its full resolution, if it may be split into layers
     std::optional<CImageLayers> layers = {};
 };
 
@@ -316,9 +314,10 @@ void CImagePass::Simplify(CWork& work) {
     // Layers are never CMYK. They keep their colours where the whole image might keep them as well.
     const bool isForCMYK = image.HasColor() && m_options.colorConversion == eConvCMYK;
     const TIFF::ScanKind kind = GetScanKind(image, work.use.resolutionX, work.use.resolutionY, m_options);
-    if (kind == TIFF::ScanKind::None || IsFromEarlierSave(image, work.use, kind, m_options)) return;
+    if (kind == TIFF::ScanKind::None || IsEarlierPicture(image, work.use, m_options)) return;
     if (kind == TIFF::ScanKind::Picture || (isForCMYK && m_options.forceRecompression)) {
         work.allowed |= GetBit(static_cast<Compression>(m_options.mrcPictCompression));
+        work.mayBeLayer = image.GetCompression() == eComprJPEG2000;
         return;
     }
     work.scan = MakeCopy(image.GetObject());
@@ -414,7 +413,7 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     const std::uint64_t limit =
         mayStay ? GetSizeWithEntries(original.GetObject()) : std::numeric_limits<std::uint64_t>::max();
     CImageCodings codings = GetCodings(work.use, allowed);
-    codings.lossyLimit = GetLossyLimit(work.image, limit);
+    codings.lossyLimit = work.mayBeLayer ? limit / 2 : GetLossyLimit(work.image, limit);
     std::optional<CCodedImage> coded = HasPalette(work.image) ? EncodePalette(work, codings, limit)
                                                               : EncodeSmallest(work.image, codings, limit);
     if (work.scan)
@@ -465,7 +464,7 @@ void CImagePass::WriteLayers(const CIndirectPtr& target, CWork& work, CImageResu
         return BSE::CRect{whole.x1 + area.x1 * width, whole.y1 + area.y1 * height, whole.x1 + area.x2 * width,
                           whole.y1 + area.y2 * height};
     };
-    result.area = place(layers.area);
+    result.area = whole;
     if (layers.background) result.background = write(*layers.background);
     for (auto& [layer, area] : layers.pictures) result.pictures.push_back({write(layer), place(area)});
 }
