@@ -34,7 +34,7 @@ bool UsesGlyphNumbers(const CFont& font) {
 }
 
 std::u16string GetText(const CFont& font, std::size_t code) {
-    return font.GetToUnicode()->GetUnicode(static_cast<std::uint16_t>(code));
+    return font.GetStatedText(static_cast<std::uint16_t>(code));
 }
 
 bool IsUsed(CFont& font, std::size_t code) {
@@ -152,7 +152,12 @@ bool CFontMerger::CanTakeCodes(const CTarget& target, CFont& other, bool hasSame
         if (font.GetVerticalOrigin(code, width) != other.GetVerticalOrigin(code, width))
             return Refuse("vertical origin collision");
         if (!target.IsUsed(code)) continue;
-        if (target.GetText(code) != GetText(other, code)) return Refuse("ToUnicode collision");
+        // Where one of them is silent, its readers go by the encoding, which is that of both.
+        const auto complete = [&](const std::u16string& text) {
+            return text.empty() ? font.GetEncoding()->GetUnicode(static_cast<std::uint16_t>(code)) : text;
+        };
+        if (complete(target.GetText(code)) != complete(GetText(other, code)))
+            return Refuse("ToUnicode collision");
         if (std::fabs(font.GetWidth(code) - other.GetWidth(code)) > kSameWidth)
             return Refuse("width collision");
         if (UsesGlyphNumbers(font) && GetGlyph(target.glyphs, code) != GetGlyph(other.GetGlyphMap(), code))
@@ -165,9 +170,12 @@ void CFontMerger::TakeCodes(CTarget& target, CFont& other) {
     CFont& font = target.font;
     const auto otherGlyphs = other.GetGlyphMap();
     for (std::uint32_t code = 0; code < other.GetUsedCodes().size(); ++code) {
-        if (!IsUsed(other, code) || target.IsUsed(code)) continue;
-        if (std::u16string text = GetText(other, code); text != target.GetText(code))
+        if (!IsUsed(other, code)) continue;
+        const bool isNew = !target.IsUsed(code);
+        if (std::u16string text = GetText(other, code);
+            (isNew || !text.empty()) && text != target.GetText(code))
             target.texts[code] = std::move(text);
+        if (!isNew) continue;
         font.MarkUsedCode(code);
         if (font.GetWidth(code) != other.GetWidth(code)) {
             font.GetWidths()[code] = other.GetWidth(code);
@@ -190,13 +198,16 @@ void CFontMerger::Write(const CTarget& target) {
     for (std::size_t code = 0; code < used.size(); ++code) used[code] = used[code] || withSpace[code];
     if (target.hasNewText) {
         CToUnicode map(*font.GetEncoding());
-        for (std::uint32_t code = 0; code < used.size(); ++code)
-            if (used[code])
-                map.AddRange(static_cast<std::uint16_t>(code), static_cast<std::uint16_t>(code),
-                             target.GetText(code));
+        std::vector<bool> stated(used.size());
+        for (std::uint32_t code = 0; code < used.size(); ++code) {
+            if (!used[code]) continue;
+            const std::u16string text = target.GetText(code);
+            stated[code] = !text.empty();
+            map.AddRange(static_cast<std::uint16_t>(code), static_cast<std::uint16_t>(code), text);
+        }
         map.Normalize();
         const std::string text =
-            WriteToUnicode(map, *font.GetEncoding(), font.GetNameW(), used, font.GetCodeCount());
+            WriteToUnicode(map, *font.GetEncoding(), font.GetNameW(), stated, font.GetCodeCount());
         font.SetEntry("ToUnicode", file.NewStream(text));
     }
     if (target.hasNewWidths && font.IsComposite()) {

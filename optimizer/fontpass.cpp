@@ -291,9 +291,12 @@ void CFontPass::DescribeProgram(CFont& font) {
 // Some readers know the characters of this font by its name alone.
 void CFontPass::ListDingbats(CFont& font) {
     if (font.GetObject()["ToUnicode"] || font.GetNameW() != u"ZapfDingbats") return;
+    std::vector<bool> stated = font.GetUsedCodes();
+    for (std::size_t code = 0; code < stated.size(); ++code)
+        stated[code] = (stated[code] || font.AreAllCodesUsed()) &&
+                       !font.GetStatedText(static_cast<std::uint16_t>(code)).empty();
     const std::string text =
-        WriteToUnicode(*font.GetEncoding(), *font.GetEncoding(), font.GetNameW(),
-                       font.AreAllCodesUsed() ? std::vector<bool>() : font.GetUsedCodes());
+        WriteToUnicode(*font.GetEncoding(), *font.GetEncoding(), font.GetNameW(), stated);
     font.SetEntry("ToUnicode", m_document.GetFile().NewStream(text));
 }
 

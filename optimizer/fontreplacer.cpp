@@ -31,7 +31,7 @@ std::string_view FindName(const CFont& font, std::uint32_t code) {
     const std::string_view name = font.GetEncoding()->GetGlyphName(static_cast<std::uint8_t>(code));
     const char32_t named = GetGlyphCharacter(name);
     if (named == character) return name;
-    if (!font.GetObject()["ToUnicode"]) return {};
+    if (font.GetStatedText(static_cast<std::uint16_t>(code)).empty()) return {};
     // One of the two lies, and only the program shows which.
     const char16_t plain = GetPlainCharacter(character);
     if (named != 0 && (named > 0xFFFF || GetPlainCharacter(static_cast<char16_t>(named)) != plain)) return {};

@@ -200,6 +200,16 @@ char16_t CFont::GetUnicode(std::uint32_t code) const {
     return text.size() == 1 ? text[0] : u'\0';
 }
 
+std::u16string CFont::GetStatedText(std::uint16_t code) const {
+    const IToUnicode* map = GetToUnicode();
+    if (!map) return {};
+    if (m_toUnicode && !IsComposite()) return m_toUnicode->GetOwnUnicode(code);
+    std::u16string text = map->GetUnicode(code);
+    if (IsComposite()) return text;
+    const char32_t named = GetGlyphCharacter(GetEncoding()->GetGlyphName(static_cast<std::uint8_t>(code)));
+    return text.size() == 1 && text[0] == named ? text : std::u16string();
+}
+
 std::span<const std::string_view> CFont::GetGlyphNames() const {
     const CEncoding* encoding = GetEncoding();
     return encoding ? encoding->GetGlyphNames() : std::span<const std::string_view>();

@@ -88,6 +88,9 @@ public:
     [[nodiscard]] const IToUnicode* GetToUnicode() const;
     // The character of a code; 0 when there is none or several.
     [[nodiscard]] char16_t GetUnicode(std::uint32_t code) const override;
+    // The text that the file itself gives a code: by the ToUnicode map, in simple fonts without one by a
+    // glyph name that everybody knows. Empty where it is left to readers, who guess in different ways.
+    [[nodiscard]] std::u16string GetStatedText(std::uint16_t code) const;
     [[nodiscard]] std::span<const std::string_view> GetGlyphNames() const override;
 
     // The character code that a non-empty text begins with, never longer than the text.

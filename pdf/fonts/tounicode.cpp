@@ -71,14 +71,17 @@ bool CToUnicode::HasUnicode() const {
 }
 
 std::u16string CToUnicode::GetUnicode(std::uint16_t code) const {
+    std::u16string text = GetOwnUnicode(code);
+    return text.empty() ? m_encoding.GetUnicode(code) : text;
+}
+
+std::u16string CToUnicode::GetOwnUnicode(std::uint16_t code) const {
     if (const auto character = m_texts->characters.Lookup(code))
         return std::u16string(1, static_cast<char16_t>(*character));
     const auto next = std::ranges::upper_bound(m_texts->sequences, code, {}, &CSequence::first);
     if (next != m_texts->sequences.begin() && std::prev(next)->last >= code)
         return Advance(std::prev(next)->text, code - std::prev(next)->first);
-    if (m_texts->ordering)
-        if (std::u16string text = m_texts->ordering->GetUnicode(code); !text.empty()) return text;
-    return m_encoding.GetUnicode(code);
+    return m_texts->ordering ? m_texts->ordering->GetUnicode(code) : std::u16string();
 }
 
 bool CToUnicode::GetUnicodes(std::span<char16_t> unicodes) const {

@@ -31,6 +31,8 @@ public:
 
     [[nodiscard]] bool HasUnicode() const override;
     [[nodiscard]] std::u16string GetUnicode(std::uint16_t code) const override;
+    // Without asking the encoding.
+    [[nodiscard]] std::u16string GetOwnUnicode(std::uint16_t code) const;
     bool GetUnicodes(std::span<char16_t> unicodes) const override;
     [[nodiscard]] std::bitset<128> GetUnicodeRanges() const override;
     [[nodiscard]] std::optional<std::uint16_t> GetCode(char16_t character) const override;

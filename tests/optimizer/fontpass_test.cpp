@@ -411,9 +411,12 @@ TEST(FontPass, TakesOutProgramsThatReadersCanDoWithout) {
     EXPECT_TRUE(known.GetOptimizer().UnembedFont(u"Own"));
     EXPECT_EQ(known.Save({})[0], "Own");
     EXPECT_TRUE(known.GetFont("F")["Encoding"]["Differences"][1].IsName("Omega"));
-    CSaver unknown(MakeDocument({.encoding = encoding + "g12]/BaseEncoding/WinAnsiEncoding>>"}));
-    EXPECT_TRUE(unknown.GetOptimizer().UnembedFont(u"Own"));
-    EXPECT_TRUE(unknown.Save({})[0].starts_with("Own FontFile"));
+    for (const std::string text : {"", "/ToUnicode 11 0 R"}) { // which says nothing of that code
+        CSaver unknown(MakeDocument({.encoding = encoding + "g12]/BaseEncoding/WinAnsiEncoding>>" + text,
+                                     .toUnicode = "1 beginbfchar <41> <0041> endbfchar"}));
+        EXPECT_TRUE(unknown.GetOptimizer().UnembedFont(u"Own"));
+        EXPECT_TRUE(unknown.Save({})[0].starts_with("Own FontFile")) << text;
+    }
 
     // Fonts with one CID font have one program, and one name. What U+E003 looks like no other font knows.
     const std::string characters = "/ToUnicode/Identity-H";
@@ -565,6 +568,31 @@ TEST(FontPass, MakesOneFontOfTwoThatAgree) {
     CSaver typed(file.replace(file.rfind("[90 90 90]"), 10, "[90 70 90]"));
     typed.Save(options);
     EXPECT_NE(typed.GetFont("F"), typed.GetFont("G"));
+}
+
+// Nobody knows the text of the second glyph. A search may take it for a B, but readers mustn't copy one.
+TEST(FontPass, WritesNoTextThatIsOnlyGuessed) {
+    const auto readMap = [](CSaver& saver) {
+        std::vector<unsigned char> map;
+        EXPECT_TRUE(saver.GetFont("F")["ToUnicode"].GetDecodedStream()->ReadToEnd(map));
+        const std::string text(map.begin(), map.end());
+        const std::size_t begin = text.find("beginbfchar");
+        return text.substr(begin, text.find("endcmap") - begin);
+    };
+    const std::string text = "/ToUnicode 11 0 R";
+    std::string file = MakeDocument({.content = "BT /F 9 Tf (AB) Tj /G 9 Tf (BC) Tj ET",
+                                     .encoding = "/Encoding<</Differences[65/A/hyphendbl/C]>>" + text,
+                                     .program = MakeProgram('B', "hyphendbl"),
+                                     .toUnicode = "1 beginbfchar <41> <0058> endbfchar"});
+    CSaver merged(file.replace(file.rfind(text), text.size(), ""));
+    merged.Save({&COptions::subsetFonts, &COptions::mergeEmbeddedFonts, &COptions::mergeFontDictionaries});
+    EXPECT_EQ(merged.GetFont("F"), merged.GetFont("G"));
+    EXPECT_EQ(readMap(merged), "beginbfchar\n<41> <0058>\n<43> <0043>\nendbfchar\n");
+
+    CSaver renamed(Replace(MakeDocument({.encoding = "/Encoding<</Differences[65/a10/hyphendbl]>>"}),
+                           "/BaseFont/Own", "/BaseFont/ZapfDingbats"));
+    renamed.Save({&COptions::subsetFonts});
+    EXPECT_EQ(readMap(renamed), "beginbfchar\n<41> <2721>\nendbfchar\n");
 }
 
 // Text across and text down, each in two fonts; one CID font serves both and takes over the glyphs of two
