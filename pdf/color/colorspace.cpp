@@ -158,11 +158,13 @@ void CColorSpaceCache::Clear() {
     m_cms.reset();
 }
 
-// Most profiles take more in their file, as do the images that have one each.
-void CColorSpaceCache::LimitTransforms(std::uint64_t fileLength) {
-    constexpr std::uint64_t usual = 200;
-    constexpr std::uint64_t bytesForEach = 400;
-    m_transforms = common::Budget(usual + fileLength / bytesForEach);
+void CColorSpaceCache::LimitCost(std::uint64_t fileLength) {
+    // Most profiles take more in their file, as do the images that have one each.
+    constexpr std::uint64_t usualTransforms = 200, bytesForTransform = 400;
+    m_transforms = common::Budget(usualTransforms + fileLength / bytesForTransform);
+    // Personalised prints repeat those of all their inks for each of thousands of pages.
+    constexpr std::uint64_t bytesForFunction = 20;
+    m_functions.functions = common::Budget(CSharedFunctions::kUsual + fileLength / bytesForFunction);
 }
 
 CCMS& CColorSpaceCache::GetCMS() {

@@ -101,8 +101,9 @@ public:
     // Made on first use.
     [[nodiscard]] CCMS& GetCMS();
 
-    // Each transform takes some milliseconds to make, and a file can ask for thousands with a few bytes each.
-    void LimitTransforms(std::uint64_t fileLength);
+    // Each transform takes some milliseconds to make, each function some memory, and a file can ask for
+    // thousands with a few bytes each.
+    void LimitCost(std::uint64_t fileLength);
     [[nodiscard]] bool TakeTransform() { return m_transforms.Take(1); }
     // Some spaces can't be converted for what that would cost.
     [[nodiscard]] bool IsTooCostly() const {

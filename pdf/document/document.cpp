@@ -77,7 +77,7 @@ void CDocument::ReadCatalog() {
     constexpr std::uint64_t perByte = 4;
     m_drawingBudget = common::Budget(kLeastDrawingBudget + m_file->GetLength() * perByte);
     RenewContentBudget();
-    m_colorSpaces.LimitTransforms(m_file->GetLength());
+    m_colorSpaces.LimitCost(m_file->GetLength());
     m_catalog = m_file->GetRoot();
     m_layers.Read(m_catalog["OCProperties"]);
     m_pages = std::make_unique<CBTree>(*m_file);

@@ -35,7 +35,8 @@ struct CSharedFunctions {
     // once. Null: known to be none.
     std::unordered_map<const CObject*, Known> known;
     // That may still be read: functions with all their parts, and samples, which stay in memory.
-    common::Budget functions{300'000};
+    static constexpr std::uint64_t kUsual = 300'000;
+    common::Budget functions{kUsual};
     common::Budget samples{std::uint64_t{1} << 26};
 };
 

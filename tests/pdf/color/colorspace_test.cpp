@@ -210,12 +210,24 @@ TEST(ColorSpaces, AreConvertedAsFarAsTheSizeOfTheFileAllows) {
         }
         return converted;
     };
-    cache.LimitTransforms(1'000'000);
+    cache.LimitCost(1'000'000);
     EXPECT_EQ(countConverted(100), 300);
     EXPECT_FALSE(cache.IsTooCostly());
-    cache.LimitTransforms(1000);
+    cache.LimitCost(1000);
     EXPECT_LT(countConverted(400), 300);
     EXPECT_TRUE(cache.IsTooCostly());
+}
+
+// Personalised prints have functions of their own for each page.
+TEST(ColorSpaces, MayHaveMoreFunctionsInLargeFiles) {
+    for (const std::uint64_t fileLength : {10, 10'000'000}) {
+        CColorSpaceCache cache;
+        cache.LimitCost(fileLength);
+        ASSERT_TRUE(cache.GetFunctions().functions.Take(CSharedFunctions::kUsual));
+        const CColorSpace* space = cache.Get(Read("[/Separation/Ink/DeviceGray<</FunctionType 2/N 1>>]"));
+        EXPECT_EQ(Convert(space, {255}, TPixelFormat::RGB).empty(), fileLength == 10);
+        EXPECT_EQ(cache.IsTooCostly(), fileLength == 10);
+    }
 }
 
 // None of them may read beyond what it has, recurse without end, or take long.
