@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/filters/flate.h"
+#include "base/streams/filestream.h"
 #include "base/streams/memory.h"
 #include "pdf/core/streamobject.h"
 
@@ -13,13 +14,15 @@ constexpr std::int64_t kFilterCost = 20; // of the entry
 
 // Compressed, unless they are too short for that.
 struct CStoredData {
-    explicit CStoredData(const BSE::CByteStreamPtr& data) : stream(data) {
-        const auto target = BSE::MakeObject<BSE::CMemoryStream>();
+    explicit CStoredData(const BSE::CByteStreamPtr& data) : CStoredData(data, data->GetLength()) {}
+    // `size` may be rough: encrypted data don't know theirs.
+    CStoredData(const BSE::CByteStreamPtr& data, std::int64_t size) : stream(data) {
+        const BSE::CByteStreamPtr target = MakeTarget(size);
         const BSE::CByteStreamPtr encoder = BSE::MakeObject<BSE::CFlateEncodeFilter>(
             target, nullptr, BSE::FlateFormat::Zlib, data->GetLength());
         data->Rewind();
-        // Encrypted data don't know their length, but the encoder has counted them.
         if (!encoder->CopyFrom(data.Get(), BSE::kToEnd) || !encoder->Finish()) return;
+        // The encoder has counted what it took.
         if (target->GetLength() + kFilterCost >= encoder->GetLength()) return;
         stream = target;
         isCompressed = true;
@@ -34,6 +37,15 @@ struct CStoredData {
 
     BSE::CByteStreamPtr stream;
     bool isCompressed = false;
+
+private:
+    // Attached films may be too large for the memory.
+    static BSE::CByteStreamPtr MakeTarget(std::int64_t size) {
+        constexpr std::int64_t mostInMemory = 64 << 20;
+        if (size > mostInMemory)
+            if (auto file = BSE::MakeObject<BSE::CTempFileStream>(); file->IsValid()) return file;
+        return BSE::MakeObject<BSE::CMemoryStream>();
+    }
 };
 
 } // namespace PDF

@@ -4,6 +4,7 @@
 #include "base/errorhandlers.h"
 #include "base/streams/filter.h"
 #include "metadata/xmp/namespaces.h"
+#include "optimizer/storeddata.h"
 #include "tests/pdf/core/memoryfile.h"
 
 #include <gtest/gtest.h>
@@ -411,6 +412,16 @@ TEST(Optimizer, CompressesWhatStaysAsItWas) {
     }
     EXPECT_LT(streams["Long"].GetStream()->GetLength(), 100);
     EXPECT_EQ(ReadText(streams["Long"].GetDecodedStream()), text);
+}
+
+// Attached films are larger than some memories.
+TEST(Optimizer, LargeDataWaitForTheOutputInAFile) {
+    const std::string text(400, 'q');
+    for (const std::int64_t size : {400, 400'000'000}) {
+        const CStoredData stored(MakeMemory(text), size);
+        EXPECT_TRUE(stored.isCompressed);
+        EXPECT_EQ(dynamic_cast<const BSE::CTempFileStream*>(stored.stream.Get()) != nullptr, size > 400);
+    }
 }
 
 TEST(Optimizer, SavesTheSameAgainAndHeedsChangedOptions) {
