@@ -6,7 +6,6 @@
 #include "mrc/analysis/resultxml.h"
 #include "mrc/pictures.h"
 #include "mrc/pixelfilters.h"
-#include "mrc/scan.h"
 
 #include <algorithm>
 #include <cmath>
@@ -16,7 +15,8 @@
 namespace TIFF {
 namespace {
 
-constexpr double kLowestResolution = 10; // lower ones are mistakes
+constexpr std::uint32_t kLargestPlain = 64; // pixels of the longer side of a page that isn't worth splitting
+constexpr double kLowestResolution = 10;    // lower ones are mistakes
 constexpr double kUsualResolution = 72;
 
 using SCoding = CDocumentCompressor::SCoding;
@@ -149,7 +149,7 @@ bool CDocumentCompressor::IsSegmentable(const CImage& page) const {
                            format.photometric == Photometric::YCbCr ||
                            format.photometric == Photometric::BlackIsZero;
     return m_parameters.segments && hasColors && format.bitsPerSample == 8 && format.extraSamples.empty() &&
-           std::cmp_greater(std::max(format.width, format.height), kLargestStamp) &&
+           std::max(format.width, format.height) > kLargestPlain &&
            SGeometry(format, m_parameters.layers.scale).IsValid();
 }
 
@@ -160,7 +160,8 @@ bool CDocumentCompressor::WriteLayers(CPage& to, CPage& from, COCRImage page, CP
     split.mask.resolutionY = page.resolutionY;
     CTiffLayerCoder coder(m_parameters);
     const CCodedLayerPtr mask = coder.Code(split.mask, CLayerCoder::Layer::Mask, 0);
-    std::optional<CCodedPage> coded = CodeColors(split, {}, coder);
+    CColorQuality unchecked; // these layers keep all of their samples
+    std::optional<CCodedPage> coded = CodeColors(split, unchecked, coder);
     if (coded) coded = AddPictures(std::move(*coded), page, split.pictures, 1, 0, coder);
     if (!coded) return Fail("Couldn't code the layers.");
 

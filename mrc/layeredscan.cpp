@@ -5,6 +5,7 @@
 #include "mrc/analysis/photographs.h"
 #include "mrc/analysis/textmask.h"
 #include "mrc/comparison.h"
+#include "mrc/cutobjects.h"
 #include "mrc/layers.h"
 #include "mrc/pictures.h"
 
@@ -26,6 +27,10 @@ constexpr std::int32_t kTintQuality = 80;
 // The quality of a foreground whose inks came out in wrong hues. A lower one mixes the colours of thin
 // strokes; a higher one only costs bytes.
 constexpr std::int32_t kInkQuality = 30;
+
+// The share of a page's bytes from which its photographs decide how fine it has to be in one piece. With a
+// higher one, they lose their texture; with a lower one, a small portrait makes a letter large.
+constexpr double kMostOfBytes = 0.5;
 
 // How many times as many pixels each way the mask has.
 std::uint32_t GetMaskScale(const COCRImage& page, const CScanOptions& options) {
@@ -91,26 +96,39 @@ std::optional<CLayeredScan> CodeInLayers(const CScan& scan) {
 
     CInternalEngine engine;
     if (!Analyse(engine, scan, fine)) return std::nullopt;
-    const std::vector<CRegion>& pictures = engine.GetResult().pictures; // grows with what is repaired
-    if (IsMostlyPicture(pictures, fine)) {
-        const bool isPhotograph = AreContinuousTones(fine, pictures);
-        return CLayeredScan{{}, isPhotograph ? Content::Photographs : Content::Drawings};
+    const std::vector<CRegion> photographs = engine.GetResult().pictures;
+    if (IsMostlyPicture(photographs, fine)) {
+        const bool hasTexture = AreContinuousTones(fine, photographs);
+        return CLayeredScan{.content = hasTexture ? Content::Photographs : Content::Print};
     }
-    CPageLayers layers = SplitPage(fine, {engine.TakeMask(), pictures}, geometry);
-    std::optional<CCodedPage> coded =
-        CodeColors(layers, {options.layerQuality, kTintQuality, kInkQuality}, coder);
+    CPageLayers layers = SplitPage(fine, {engine.TakeMask(), photographs}, geometry);
+    COCRImage background = layers.background; // before it is coded
+    CColorQuality quality = {options.layerQuality, kTintQuality, kInkQuality};
+    std::optional<CCodedPage> coded = CodeColors(layers, quality, coder);
     if (!coded) return std::nullopt;
 
     // Harmed places look right as pictures, which hide what the layers have there.
     const std::vector<CRegion> damage =
         options.findsPictures ? FindDamage(fine, layers) : std::vector<CRegion>();
     engine.AddPictures(damage);
-    const std::vector<CRegion> illustrations = pictures; // without the repaired strokes
-    engine.AddPictures(FindLostStrokes(strokes, fine, layers));
-    CLayeredScan result{.content = damage.empty() ? Content::Drawings : Content::Mixed,
+    const std::vector<CRegion> illustrations = engine.GetResult().pictures;
+    std::vector<CRegion> repairs = FindLostStrokes(strokes, fine, layers);
+    engine.AddPictures(repairs);
+    repairs.insert(repairs.end(), damage.begin(), damage.end());
+    const std::vector<CRegion> objects = FindCutObjects(repairs, background, fine);
+    engine.AddPictures(objects);
+
+    const std::vector<CRegion>& pictures = engine.GetResult().pictures;
+    CLayeredScan result{.content = damage.empty() ? Content::Print : Content::Mixed,
+                        .isDoubled = scale == 2,
                         .hasDamage = !damage.empty()};
     if (IsMostlyPicture(pictures, fine)) return result;
 
+    if (!objects.empty()) {
+        RemoveObjects(objects, background, fine);
+        coded->background = CodeBackground(background, quality, coder);
+        if (!coded->background) return std::nullopt;
+    }
     ClearBehind(layers.mask, pictures);
     coded->mask = coder.Code(layers.mask, CLayerCoder::Layer::Mask, 0);
     if (!coded->mask) return std::nullopt;
@@ -118,8 +136,9 @@ std::optional<CLayeredScan> CodeInLayers(const CScan& scan) {
                         options.pictureQuality, coder);
     if (!coded) return std::nullopt;
 
-    if (coded->GetPicturesSize() * 2 > coded->GetSize() && AreContinuousTones(fine, illustrations))
-        result.content = Content::Mixed;
+    const bool isMostlyPictures =
+        static_cast<double>(coded->GetPicturesSize()) > kMostOfBytes * static_cast<double>(coded->GetSize());
+    if (isMostlyPictures && AreContinuousTones(fine, illustrations)) result.content = Content::Mixed;
     result.page = std::move(coded);
     return result;
 }

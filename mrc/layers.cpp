@@ -4,6 +4,7 @@
 #include "mrc/pictures.h"
 #include "mrc/segmentation.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace TIFF {
@@ -57,17 +58,23 @@ CPageLayers SplitPage(COCRImage& page, CPageParts parts, const CResampleFilter::
     return layers;
 }
 
-std::optional<CCodedPage> CodeColors(CPageLayers& layers, CColorQuality quality, CLayerCoder& coder) {
-    using enum CLayerCoder::Layer;
+std::optional<CCodedPage> CodeColors(CPageLayers& layers, CColorQuality& quality, CLayerCoder& coder) {
+    const std::int32_t first = quality.first;
     CCodedPage coded;
-    // What is good enough for paper makes blotches of tables and other tinted fields.
-    coded.background =
-        CodeForReaders(layers.background, Background, quality.first, quality.forTints, HasBlotches, coder);
+    coded.background = CodeBackground(layers.background, quality, coder);
     if (!coded.background) return std::nullopt;
+    // Pages with tinted fields have dark ones, too, which get as blotchy.
+    std::int32_t level = quality.first > first ? std::max(first, quality.forInks) : first;
     // Beside each other, a blue rule and a pencil's gray would both become something in between.
-    coded.foreground =
-        CodeForReaders(layers.foreground, Foreground, quality.first, quality.forInks, HasWrongHues, coder);
+    coded.foreground = CodeForReaders(layers.foreground, CLayerCoder::Layer::Foreground, level,
+                                      quality.forInks, HasWrongHues, coder);
     return coded.foreground ? std::optional(std::move(coded)) : std::nullopt;
+}
+
+CCodedLayerPtr CodeBackground(COCRImage& colors, CColorQuality& quality, CLayerCoder& coder) {
+    // What is good enough for paper makes blotches of tables and other tinted fields.
+    return CodeForReaders(colors, CLayerCoder::Layer::Background, quality.first, quality.forTints,
+                          HasBlotches, coder);
 }
 
 std::optional<CCodedPage> AddPictures(CCodedPage coded, const COCRImage& page,

@@ -32,12 +32,14 @@ struct CPageLayers {
 
 // How well colours are coded, and how well where that leaves blotches or wrong hues.
 struct CColorQuality {
-    std::int32_t first = 0, forTints = 0, forInks = 0;
+    std::int32_t first = 0; // becomes what the background needed
+    std::int32_t forTints = 0, forInks = 0;
 };
 
 // Codes foreground and background. Their colours become those that readers will see.
-[[nodiscard]] std::optional<CCodedPage> CodeColors(CPageLayers& layers, CColorQuality quality,
+[[nodiscard]] std::optional<CCodedPage> CodeColors(CPageLayers& layers, CColorQuality& quality,
                                                    CLayerCoder& coder);
+[[nodiscard]] CCodedLayerPtr CodeBackground(COCRImage& colors, CColorQuality& quality, CLayerCoder& coder);
 // Cuts pictures out of the page, and adds them. The places are those on a page with `scale` times as many
 // pixels each way.
 [[nodiscard]] std::optional<CCodedPage> AddPictures(CCodedPage coded, const COCRImage& page,

@@ -15,13 +15,17 @@ namespace {
 // Where a price falls, its way is taken more often, and what it does to a page is seen more often, too; where
 // it rises, files get larger.
 constexpr double kPriceAsWeighed = 0.4;    // as it came, where layers were the worse choice before
-constexpr double kPriceAsItCame = 0.8;     // nothing is lost, now or with the next save
+constexpr double kPriceAsItCame = 0.8;     // nothing more is lost, now or with the next save
 constexpr double kPriceInOnePiece = 1;     // as good as the user wants pictures, or hardly worse to the eye
 constexpr double kPriceInLayers = 4 / 3.0; // letters have no shades
-constexpr double kPriceOfSmallLetters = 2; // nor clean edges, where a mask has few pixels for them
-constexpr double kPriceBesideDamage = 3.3; // what ruined some places has mixed colours in others, too
-constexpr double kPriceWithoutGrain = 4;   // photographs have lost their texture
+constexpr double kPriceOfSmallLetters = 2; // nor fine details, on a page with few pixels for them
+constexpr double kPriceOfRaggedLetters = 3.3; // nor clean edges, where such a page isn't doubled
+constexpr double kPriceBesideDamage = 3.3;    // what ruined some places has mixed colours in others, too
+constexpr double kPriceWithoutGrain = 4;      // photographs that fill a page have lost their texture
 
+// Pixels of the shorter side up to which an image is a stamp. Three images in place of so small a one cost
+// more than they save; a higher limit leaves small scans as they are.
+constexpr std::int32_t kLargestStamp = 64;
 // Pixels of the shorter side from which photographs are found on a page. With a lower limit they go unnoticed
 // and are ruined in layers; with a higher one, narrow scans of text stay whole.
 constexpr std::int32_t kLeastSearched = 128;
@@ -63,12 +67,12 @@ private:
 };
 
 double GetPriceOfLayers(const CLayeredScan& layers, double resolution) {
-    return layers.hasDamage                ? kPriceBesideDamage
-           : resolution < kSharpResolution ? kPriceOfSmallLetters
-                                           : kPriceInLayers;
+    if (layers.hasDamage) return kPriceBesideDamage;
+    if (resolution >= kSharpResolution) return kPriceInLayers;
+    return layers.isDoubled ? kPriceOfSmallLetters : kPriceOfRaggedLetters;
 }
 
-// The coarsest quality that keeps the strokes is the cheapest.
+// The coarsest quality that keeps the strokes, by pictures if need be, is hardly ever dearer than the next.
 std::optional<CCodedPage> CodeCoarsely(const CScan& scan, Content content) {
     for (const double share : GetShares(scan, content))
         if (std::optional<CCodedPage> piece = CodeInOnePiece(scan, share)) return piece;

@@ -9,10 +9,6 @@
 
 namespace TIFF {
 
-// Pixels of the shorter side up to which an image is a stamp. Three images in place of so small a one cost
-// more than they save; a higher limit leaves small scans as they are.
-inline constexpr std::int32_t kLargestStamp = 64;
-
 // What may become of an image where pages are split, as far as its size tells.
 enum class ScanKind {
     None,    // a stamp, which stays as it came
@@ -26,8 +22,8 @@ struct CScanOptions {
     double layerResolution = 0; // of what lies behind letters, at most
     std::int32_t layerQuality = 0, pictureQuality = 0;
     bool findsPictures = true;   // otherwise photographs and drawings go into the layers, coarsely
-    bool canBeOnePiece = true;   // whether the coder has JPEG 2000 for whole pages
-    std::uint64_t sizeSoFar = 0; // bytes that the page takes otherwise
+    bool canBeCoarse = true;     // in one piece, which takes JPEG 2000 and leave to lose something
+    std::uint64_t sizeSoFar = 0; // bytes that the page takes without this room
     bool isWeighed = false;      // it came as CodeScan leaves pages that are better in one piece
 };
 
@@ -44,8 +40,9 @@ struct CScan {
     CStrokes strokes{page, options.resolution};
 };
 
-// What is on a page, in the order of the quality that it needs in one piece. Mixed is text among photographs,
-// or on strong tints: there it has little contrast, and blurs sooner than on paper.
-enum class Content { Drawings, Mixed, Photographs };
+// What is on a page, in the order of the quality that it needs in one piece. Print is text, drawings, and all
+// that isn't recognised. Mixed is text among photographs, or on strong tints: there it has little contrast,
+// and blurs sooner than on paper.
+enum class Content { Print, Mixed, Photographs };
 
 } // namespace TIFF

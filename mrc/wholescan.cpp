@@ -12,7 +12,7 @@ namespace {
 
 using enum CLayerCoder::Layer;
 
-// Of drawings and text, of mixed pages, and of photographs; with all of it, at last, any page is as good as
+// Of print, of mixed pages, and of photographs; with all of it, at last, any page is as good as
 // the user wants it. Lower shares smear the texture of photographs and lose strokes; higher ones pay for
 // grain.
 constexpr double kShares[] = {1 / 3.0, 1 / 2.0, 2 / 3.0, 1};
@@ -68,7 +68,7 @@ std::optional<CCodedPage> CodeAsPicture(COCRImage& page, const CScanOptions& opt
 std::span<const double> GetShares(const CScan& scan, Content content) {
     const auto& [page, options, coder, strokes] = scan;
     const double area = page.width / options.resolution * page.height / options.resolution;
-    const bool isPossible = options.canBeOnePiece && area >= kLeastPage &&
+    const bool isPossible = options.canBeCoarse && area >= kLeastPage &&
                             std::uint64_t{page.width} * page.height <= kLargestInOnePiece;
     return isPossible ? std::span(kShares).subspan(static_cast<std::size_t>(content))
                       : std::span<const double>();

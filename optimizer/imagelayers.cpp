@@ -188,8 +188,8 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
         .layerQuality = options.mrcLayerQuality,
         .pictureQuality = options.imageQuality,
         .findsPictures = options.mrcRecognizePictures,
-        .canBeOnePiece = options.mrcLayerCompression == eComprJPEG2000 && coder.CanHold(eComprJPEG2000) &&
-                         IsLossy(static_cast<Compression>(options.mrcPictCompression)),
+        .canBeCoarse = options.mrcLayerCompression == eComprJPEG2000 && coder.CanHold(eComprJPEG2000) &&
+                       IsLossy(static_cast<Compression>(options.mrcPictCompression)),
         .sizeSoFar = size,
         .isWeighed = image.GetCompression() == eComprJPEG2000,
     };

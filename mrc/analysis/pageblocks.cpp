@@ -22,7 +22,7 @@ constexpr int kMostNeededVariance = 200 * kVarianceUnit, kLeastNeededVariance = 
 // whose mean therefore counts twice. What both lack to paper is a ripple up to this share of the contrast
 // beside it. With a lower share, specks stand between letters; with a higher one, pencil marks beside black
 // print are left out of the mask.
-constexpr double kRippleShare = 0.22;
+constexpr double kRippleShare = 0.2;
 
 struct CVariance {
     int sum = 0, squares = 0;
