@@ -175,7 +175,7 @@ TIFF::ScanKind GetScanKind(CImage& image, double resolutionX, double resolutionY
 
 std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCache& colorSpaces,
                                             const COptions& options, const CImageCodings& codings,
-                                            std::uint64_t size) {
+                                            std::uint64_t size, bool isWeighed) {
     std::optional<TIFF::COCRImage> page = TIFF::ReadRaster(*CTiffDocument(image, nullptr).GetPage(1));
     if (!page) {
         BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", "MRC failed.");
@@ -191,7 +191,7 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
         .canBeCoarse = options.mrcLayerCompression == eComprJPEG2000 && coder.CanHold(eComprJPEG2000) &&
                        IsLossy(static_cast<Compression>(options.mrcPictCompression)),
         .sizeSoFar = size,
-        .isWeighed = image.GetCompression() == eComprJPEG2000,
+        .isWeighed = isWeighed,
     };
     const std::optional<TIFF::CCodedPage> coded = TIFF::CodeScan(*page, scanOptions, coder);
     if (!coded) return std::nullopt;

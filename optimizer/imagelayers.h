@@ -38,10 +38,12 @@ struct CImageLayers {
                                          const COptions& options);
 
 // Codes a scan in layers, or in one piece where that serves it better; CodeScan chooses. Nothing for an image
-// that can't be read, or when the page had better stay as it came. It takes `size` bytes otherwise. Of the
-// codings, `allowed` says what the output can hold: the options choose among that.
+// that can't be read, or when the page had better stay as it came. It takes `size` bytes otherwise, and is
+// weighed if an earlier save may have left it in one piece. Of the codings, `allowed` says what the output
+// can hold: the options choose among that.
 [[nodiscard]] std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCache& colorSpaces,
                                                           const COptions& options,
-                                                          const CImageCodings& codings, std::uint64_t size);
+                                                          const CImageCodings& codings, std::uint64_t size,
+                                                          bool isWeighed);
 
 } // namespace PDF

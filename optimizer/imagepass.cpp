@@ -30,6 +30,11 @@ constexpr std::uint64_t kLargeImage = 8 * kLeastSaving;
 constexpr std::uint64_t kLeastSamples = std::uint64_t{1} << 28;
 constexpr std::uint64_t kSamplesPerByte = 1 << 13;
 
+// What a crop may leave of an image to be worth another loss. With a larger part, a hair off the edge is
+// enough to code again what an earlier save has made; with a smaller one, much stays in the file that nobody
+// sees.
+constexpr double kLargestRest = 0.8;
+
 constexpr std::uint32_t GetBit(Compression compression) {
     return compression < eComprUnknown ? std::uint32_t{1} << compression : 0;
 }
@@ -55,8 +60,8 @@ std::uint32_t GetAllowed(const COptions& options, CImage& image) {
 
 // Photographs lose a little more each time that they are coded again, which has to be worth it. What is done
 // to scans harms them more, and has its prices in mrc/scan.cpp.
-std::uint64_t GetLossyLimit(const CImage& image, std::uint64_t limit) {
-    return IsLossy(image.GetCompression()) ? limit - limit / 20 : limit;
+std::uint64_t GetLossyLimit(Compression source, std::uint64_t limit) {
+    return IsLossy(source) ? limit - limit / 20 : limit;
 }
 
 // Coordinates on a map, and other versions to be printed in its place, count on the unit square that it fills
@@ -121,9 +126,8 @@ bool ConvertColors(CImage& image, std::int32_t conversion) {
 
 // Whether an earlier save has made the image for a place where layers did harm. Coded in its turn, it would
 // lose a little with each save.
-bool IsEarlierPicture(const CImage& image, const CImageRecord& use, const COptions& options) {
-    const Compression compression = image.GetCompression();
-    return use.liesOnLargerImage && IsLossy(compression) && compression == options.mrcPictCompression;
+bool IsEarlierPicture(Compression source, const CImageRecord& use, const COptions& options) {
+    return use.liesOnLargerImage && IsLossy(source) && source == options.mrcPictCompression;
 }
 
 void TraceCrop(std::uint32_t number, const CImageRecord& use) {
@@ -138,6 +142,7 @@ void TraceCrop(std::uint32_t number, const CImageRecord& use) {
 struct CImagePass::CWork {
     CImage image;
     const CImageRecord& use;
+    Compression source = eComprRaw;      // of the data that came: those of a changed image are raw
     std::uint32_t allowed = 0;           // compressions
     std::optional<BSE::CRect> area = {}; // what is left of it, as a part of the whole
     // Of the output, in place of the image's own; the key says which kind.
@@ -150,6 +155,13 @@ struct CImagePass::CWork {
     bool mayBeLayer = false; // of an earlier save, which would lose a little with each one
     CImage scan = {};        // at its full resolution, if it may be split into layers
     std::optional<CImageLayers> layers = {};
+
+    // Whether it was cropped so far that what an earlier save has made of it no longer counts.
+    [[nodiscard]] bool IsMuchSmaller() const {
+        return area && (area->x2 - area->x1) * (area->y2 - area->y1) <= kLargestRest;
+    }
+    // Whether it came as an earlier save leaves coarse layers, and pages that are better in one piece.
+    [[nodiscard]] bool IsWeighed() const { return source == eComprJPEG2000 && !IsMuchSmaller(); }
 };
 
 CImagePass::CImagePass(CObjectCopier& objects, CDocument& input, CDocument& output, const COptions& options,
@@ -173,6 +185,7 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
         return {};
 
     CWork work{MakeCopy(source), *use};
+    work.source = work.image.GetCompression();
     work.allowed = GetAllowed(m_options, work.image);
     work.sourceMask = work.image.GetMaskImage();
     if (!CanAfford(work)) return {};
@@ -314,10 +327,11 @@ void CImagePass::Simplify(CWork& work) {
     // Layers are never CMYK. They keep their colours where the whole image might keep them as well.
     const bool isForCMYK = image.HasColor() && m_options.colorConversion == eConvCMYK;
     const TIFF::ScanKind kind = GetScanKind(image, work.use.resolutionX, work.use.resolutionY, m_options);
-    if (kind == TIFF::ScanKind::None || IsEarlierPicture(image, work.use, m_options)) return;
-    if (kind == TIFF::ScanKind::Picture || (isForCMYK && m_options.forceRecompression)) {
+    const bool isEarlierPicture = IsEarlierPicture(work.source, work.use, m_options);
+    if (kind == TIFF::ScanKind::None || (isEarlierPicture && !work.IsMuchSmaller())) return;
+    if (isEarlierPicture || kind == TIFF::ScanKind::Picture || (isForCMYK && m_options.forceRecompression)) {
         work.allowed |= GetBit(static_cast<Compression>(m_options.mrcPictCompression));
-        work.mayBeLayer = image.GetCompression() == eComprJPEG2000;
+        work.mayBeLayer = work.IsWeighed();
         return;
     }
     work.scan = MakeCopy(image.GetObject());
@@ -338,7 +352,7 @@ std::optional<CCodedImage> CImagePass::ScaleAndEncode(CImage& original, CWork& w
     const std::uint64_t worthwhile = coded->GetSize() + kLeastSaving;
     const std::uint64_t originalSize = GetSizeWithEntries(original.GetObject());
     const bool isLarge = coded->GetSize() >= kLargeImage && originalSize >= worthwhile;
-    if (isLarge && (work.image.IsBitonal() || IsLossy(original.GetCompression()))) return coded;
+    if (isLarge && (work.image.IsBitonal() || IsLossy(work.source))) return coded;
     if (!unscaled.image.HasTwoColors()) return coded;
     std::optional<CCodedImage> whole = EncodeTwoColors(original, unscaled);
     if ((whole ? whole->GetSize() : originalSize) >= worthwhile) return coded;
@@ -401,7 +415,7 @@ CImageCodings CImagePass::GetCodings(const CImageRecord& use, std::uint32_t allo
 // Nothing where the image is best left as it was.
 std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     std::uint32_t allowed = work.allowed;
-    const std::uint32_t present = GetBit(original.GetCompression());
+    const std::uint32_t present = GetBit(work.source);
     const bool isKept = (allowed & kKeepCompression) != 0;
     const bool mayStay = !m_options.forceRecompression &&
                          (isKept || !m_options.forceCompressionTypes || (allowed & present) != 0);
@@ -413,13 +427,13 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     const std::uint64_t limit =
         mayStay ? GetSizeWithEntries(original.GetObject()) : std::numeric_limits<std::uint64_t>::max();
     CImageCodings codings = GetCodings(work.use, allowed);
-    codings.lossyLimit = work.mayBeLayer ? limit / 2 : GetLossyLimit(work.image, limit);
+    codings.lossyLimit = work.mayBeLayer ? limit / 2 : GetLossyLimit(work.source, limit);
     std::optional<CCodedImage> coded = HasPalette(work.image) ? EncodePalette(work, codings, limit)
                                                               : EncodeSmallest(work.image, codings, limit);
     if (work.scan)
-        work.layers =
-            SplitIntoLayers(work.scan, m_input.GetColorSpaces(), m_options,
-                            GetCodings(work.use, ~std::uint32_t{0}), coded ? coded->GetSize() : limit);
+        work.layers = SplitIntoLayers(work.scan, m_input.GetColorSpaces(), m_options,
+                                      GetCodings(work.use, ~std::uint32_t{0}),
+                                      coded ? coded->GetSize() : limit, work.IsWeighed());
     if (coded && m_options.forceCompressionTypes && (allowed & GetBit(coded->compression)) == 0)
         BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor",
                    "No compression for image available although force re-compression is set, using flate.");

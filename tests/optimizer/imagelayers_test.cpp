@@ -211,14 +211,17 @@ TEST(ImageLayers, PicturesOfAnEarlierSaveAreNotSplit) {
         const char* placeOfOther;
         bool isSplit;
         const char* contentAfter = "";
+        int visible = 96; // of the page, from the left
     } cases[] = {{"110 0 0 110 -7 -7", false},
+                 {"110 0 0 110 -7 -7", false, "", 95},
+                 {"110 0 0 110 -7 -7", false, "", 48},
                  {"96 0 0 96 0 0", true},
                  {"960 0 0 9 0 0", true},
                  {"96 0 0 96 0 0", true, " q .2 0 0 .2 0 0 cm /X Do Q"}};
     const std::string other =
         SpellStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "A");
-    for (const auto& [placeOfOther, isSplit, contentAfter] : cases) {
-        SCOPED_TRACE(std::string(placeOfOther) + contentAfter);
+    for (const auto& [placeOfOther, isSplit, contentAfter, visible] : cases) {
+        SCOPED_TRACE(std::string(placeOfOther) + contentAfter + " " + std::to_string(visible));
         CSaved first({kPage}, {SpellStream("", kContent), MakeImage("/ColorSpace/DeviceGray", MakeScan(1))},
                      [&](COptions& options) {
                          options.continuousCompressions = 1 << eComprJPEG;
@@ -226,31 +229,54 @@ TEST(ImageLayers, PicturesOfAnEarlierSaveAreNotSplit) {
                      });
         const std::string jpeg = ReadText(first.GetPage(1)["Resources"]["XObject"]["X"].GetStream());
         CSaved second(
-            {"/MediaBox[0 0 96 96]/Contents 4 0 R/Resources<</XObject<</X 5 0 R/Other 6 0 R>>>>"},
+            {"/MediaBox[0 0 " + std::to_string(visible) +
+             " 96]/Contents 4 0 R/Resources<</XObject<</X 5 0 R/Other 6 0 R>>>>"},
             {SpellStream("", "q " + std::string(placeOfOther) + " cm /Other Do Q " + kContent + contentAfter),
              MakeImage("/ColorSpace/DeviceGray/Filter/DCTDecode", jpeg), other},
             [](COptions& options) {
                 options.SetProfile(4);
                 options.jpegOuterCompression = eComprUnknown;
             });
-        EXPECT_EQ(second.GetPage(1)["Resources"]["XObject"]["X"]["Mask"].IsStream(), isSplit);
+        const CObjectPtr image = second.GetPage(1)["Resources"]["XObject"]["X"];
+        EXPECT_EQ(image["Mask"].IsStream(), isSplit);
+        if (!isSplit) {
+            EXPECT_EQ(image["Width"].GetInteger(), visible < 90 ? kSide / 2 : kSide);
+        }
     }
 }
 
-// They are the coarse images in JPEG 2000 on a page, and would lose a little with each save.
+// They are the images in JPEG 2000, coarse ones or a whole page, and would lose a little with each save. Only
+// a large crop is worth that.
 TEST(ImageLayers, LayersOfAnEarlierSaveStay) {
-    const std::string page = "/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>";
-    const std::string content = "400 0 0 400 0 0 cm /X Do";
-    CSaved first({page}, {SpellStream("", content), MakeImage("/ColorSpace/DeviceRGB", MakeScan(3))},
-                 [](COptions& options) {
-                     options.continuousCompressions = 1 << eComprJPEG2000;
-                     options.imageQuality = 50;
-                 });
-    const std::string data = ReadText(first.GetPage(1)["Resources"]["XObject"]["X"].GetStream());
-    CSaved second({page},
-                  {SpellStream("", content), MakeImage("/ColorSpace/DeviceRGB/Filter/JPXDecode", data)},
-                  [](COptions& options) { options.SetProfile(4); });
-    EXPECT_EQ(ReadText(second.GetPage(1)["Resources"]["XObject"]["X"].GetStream()), data);
+    const struct {
+        std::string samples;
+        int side;    // on the page
+        int visible; // of that, from the left
+        bool isKept;
+    } cases[] = {{MakeScan(3), 400, 400, true},
+                 {MakeScan(3), 400, 397, true},
+                 {MakeScan(3), 250, 250, true},
+                 {MakeScan(3), 250, 248, true},
+                 {MakeColoredCloth(), 250, 160, false}};
+    const auto getPage = [](int width, int height) {
+        return "/MediaBox[0 0 " + std::to_string(width) + " " + std::to_string(height) +
+               "]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>";
+    };
+    for (const auto& [samples, side, visible, isKept] : cases) {
+        SCOPED_TRACE(std::to_string(visible) + " of " + std::to_string(side));
+        const std::string place = std::to_string(side) + " 0 0 " + std::to_string(side) + " 0 0 cm /X Do";
+        CSaved first({getPage(side, side)},
+                     {SpellStream("", place), MakeImage("/ColorSpace/DeviceRGB", samples)},
+                     [](COptions& options) {
+                         options.continuousCompressions = 1 << eComprJPEG2000;
+                         options.imageQuality = 50;
+                     });
+        const std::string data = ReadText(first.GetPage(1)["Resources"]["XObject"]["X"].GetStream());
+        CSaved second({getPage(visible, side)},
+                      {SpellStream("", place), MakeImage("/ColorSpace/DeviceRGB/Filter/JPXDecode", data)},
+                      [](COptions& options) { options.SetProfile(4); });
+        EXPECT_EQ(ReadText(second.GetPage(1)["Resources"]["XObject"]["X"].GetStream()) == data, isKept);
+    }
 }
 
 // Slanted strokes and the gaps between them, which are little more than a pixel wide.
@@ -391,7 +417,7 @@ TEST(ImageLayers, PaleStrokesStayOnEveryRoute) {
         const CImageCodings codings{.allowed = ~0u, .resolutionX = resolution, .resolutionY = resolution};
         std::optional<CImageLayers> layers =
             SplitIntoLayers({saved.GetPage(1)["Resources"]["XObject"]["X"], spaces}, spaces, options, codings,
-                            samples.size());
+                            samples.size(), false);
         ASSERT_TRUE(layers);
         EXPECT_EQ(layers->mask.has_value(), isSplit);
         EXPECT_LT(layers->foreground.data.GetSize(), mostBytes);

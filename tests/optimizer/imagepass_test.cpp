@@ -212,6 +212,8 @@ TEST(ImagePass, CodesPhotographsAgainOnlyForARealGain) {
             options.continuousCompressions = BitOf(eComprJPEG) | kKeepCompression;
             options.forceRecompression = isForced;
             options.imageQuality = quality;
+            options.jpegOuterCompression = eComprUnknown;
+            options.clipImages = true;
         });
     };
     const auto getData = [](const CMemory& file) {
@@ -225,6 +227,12 @@ TEST(ImagePass, CodesPhotographsAgainOnlyForARealGain) {
     EXPECT_EQ(getData(save(photograph, 78, false)), data);
     EXPECT_NE(getData(save(photograph, 78, true)), data);
     EXPECT_LT(getData(save(photograph, 60, false)).size(), data.size() / 100 * 95);
+
+    const std::string coded = Image(256, 512, 8, "/ColorSpace/DeviceGray/Filter/DCTDecode", data);
+    const CMemory trimmed = MakePage({coded}, "72 0 0 74 0 -2 cm /X Do", "");
+    EXPECT_EQ(getData(save(trimmed, 80, false)), data);
+    const CMemory halved = MakePage({coded}, "144 0 0 72 0 0 cm /X Do", "");
+    EXPECT_LT(getData(save(halved, 80, false)).size(), data.size() / 100 * 60);
 }
 
 TEST(ImagePass, KeepsWhatItCantImproveOrDecode) {
