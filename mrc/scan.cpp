@@ -90,7 +90,7 @@ void TryInOnePiece(const CScan& scan, Content content, CChoice& choice) {
 } // namespace
 
 ScanKind GetScanKind(std::int32_t shorterSide, double resolution, bool findsPictures) {
-    if (shorterSide <= kLargestStamp) return ScanKind::None;
+    if (shorterSide <= kLargestStamp) return ScanKind::Other;
     // Scanners deliver pages in strips, too.
     const bool isStrip = findsPictures && shorterSide < kLeastSearched;
     return isStrip || resolution < kLeastResolution ? ScanKind::Picture : ScanKind::Page;

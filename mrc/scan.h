@@ -11,7 +11,7 @@ namespace TIFF {
 
 // What may become of an image where pages are split, as far as its size tells.
 enum class ScanKind {
-    None,    // a stamp, which stays as it came
+    Other,   // a stamp, or nothing that can be split: coded if the options allow another compression
     Picture, // narrow or coarse: coded like any other image
     Page     // CodeScan finds out
 };

@@ -135,20 +135,21 @@ private:
     const CImageCodings& m_codings;
 };
 
-CLayer Take(const TIFF::CCodedLayerPtr& layer) {
+CLayer Take(TIFF::CCodedLayerPtr layer) {
     return std::move(static_cast<CCodedPDFLayer&>(*layer).layer);
 }
 
-CImageLayers ToLayers(const TIFF::CCodedPage& coded, const TIFF::COCRImage& page) {
+CImageLayers ToLayers(TIFF::CCodedPage coded, const TIFF::COCRImage& page) {
     const auto getArea = [&](double left, double top, double right, double bottom) {
         return BSE::CRect{(left + kInset) / page.width, 1 - (bottom - kInset) / page.height,
                           (right - kInset) / page.width, 1 - (top + kInset) / page.height};
     };
-    CImageLayers layers{.foreground = Take(coded.foreground)};
-    if (coded.mask) layers.mask = Take(coded.mask);
-    if (coded.background) layers.background = Take(coded.background);
-    for (const auto& [layer, place] : coded.pictures)
-        layers.pictures.push_back({Take(layer), getArea(place.left, place.top, place.right, place.bottom)});
+    CImageLayers layers{.foreground = Take(std::move(coded.foreground))};
+    if (coded.mask) layers.mask = Take(std::move(coded.mask));
+    if (coded.background) layers.background = Take(std::move(coded.background));
+    for (auto& [layer, place] : coded.pictures)
+        layers.pictures.push_back(
+            {Take(std::move(layer)), getArea(place.left, place.top, place.right, place.bottom)});
     return layers;
 }
 
@@ -158,7 +159,7 @@ TIFF::ScanKind GetScanKind(CImage& image, double resolutionX, double resolutionY
     const CColorSpace* const space = image.GetColorSpace();
     // Readers don't agree about images that don't name one.
     if (!space || !FindColorSpace(image) || image.IsImageMask() || image.GetBitsPerComponent() != 8)
-        return TIFF::ScanKind::None;
+        return TIFF::ScanKind::Other;
     const TPixelFormat format = space->GetPixelFormat();
     const bool isGrayOrRGB = format == TPixelFormat::Gray || format == TPixelFormat::RGB;
     const bool isEven =
@@ -170,7 +171,7 @@ TIFF::ScanKind GetScanKind(CImage& image, double resolutionX, double resolutionY
                               !image.IsTiedToSamples();
     return isSplittable
                ? TIFF::GetScanKind(std::min(width, height), resolutionX, options.mrcRecognizePictures)
-               : TIFF::ScanKind::None;
+               : TIFF::ScanKind::Other;
 }
 
 std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCache& colorSpaces,
@@ -193,9 +194,9 @@ std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCach
         .sizeSoFar = size,
         .isWeighed = isWeighed,
     };
-    const std::optional<TIFF::CCodedPage> coded = TIFF::CodeScan(*page, scanOptions, coder);
+    std::optional<TIFF::CCodedPage> coded = TIFF::CodeScan(*page, scanOptions, coder);
     if (!coded) return std::nullopt;
-    CImageLayers layers = ToLayers(*coded, *page);
+    CImageLayers layers = ToLayers(std::move(*coded), *page);
     // What is said about the whole image.
     CopyEntries(image, layers.foreground.image.GetObject(), {"StructParent", "ID", "Metadata", "AF"});
     return layers;

@@ -58,10 +58,16 @@ std::uint32_t GetAllowed(const COptions& options, CImage& image) {
                                : options.continuousCompressions;
 }
 
-// Photographs lose a little more each time that they are coded again, which has to be worth it. What is done
-// to scans harms them more, and has its prices in mrc/scan.cpp.
-std::uint64_t GetLossyLimit(Compression source, std::uint64_t limit) {
-    return IsLossy(source) ? limit - limit / 20 : limit;
+// Images lose a little more each time that they are coded again. That has to save at least one of so many
+// parts: of photographs a twentieth; half of what may be a coarse layer of an earlier save. That save has
+// weighed such a layer, like the pages with kPriceAsWeighed in mrc/scan.cpp, and a smaller gain would only
+// undo its choice. What else is done to scans has its prices there, too.
+constexpr std::uint64_t kLeastGainOfPhotograph = 20;
+constexpr std::uint64_t kLeastGainOfLayer = 2;
+
+std::uint64_t GetLossyLimit(Compression source, bool mayBeLayer, std::uint64_t limit) {
+    if (!IsLossy(source)) return limit;
+    return limit - limit / (mayBeLayer ? kLeastGainOfLayer : kLeastGainOfPhotograph);
 }
 
 // Coordinates on a map, and other versions to be printed in its place, count on the unit square that it fills
@@ -328,7 +334,7 @@ void CImagePass::Simplify(CWork& work) {
     const bool isForCMYK = image.HasColor() && m_options.colorConversion == eConvCMYK;
     const TIFF::ScanKind kind = GetScanKind(image, work.use.resolutionX, work.use.resolutionY, m_options);
     const bool isEarlierPicture = IsEarlierPicture(work.source, work.use, m_options);
-    if (kind == TIFF::ScanKind::None || (isEarlierPicture && !work.IsMuchSmaller())) return;
+    if (kind == TIFF::ScanKind::Other || (isEarlierPicture && !work.IsMuchSmaller())) return;
     if (isEarlierPicture || kind == TIFF::ScanKind::Picture || (isForCMYK && m_options.forceRecompression)) {
         work.allowed |= GetBit(static_cast<Compression>(m_options.mrcPictCompression));
         work.mayBeLayer = work.IsWeighed();
@@ -338,7 +344,8 @@ void CImagePass::Simplify(CWork& work) {
     if (image.HasColor() && !isForCMYK) ConvertColors(work.scan, m_options.colorConversion);
 }
 
-// Nothing where the image is best left as it was.
+// Nothing where the image is best left as it was. Where there are `work.layers`, these take its place,
+// whatever is returned.
 std::optional<CCodedImage> CImagePass::ScaleAndEncode(CImage& original, CWork& work) {
     CWork unscaled = work;
     unscaled.image = MakeCopy(work.image.GetObject());
@@ -412,7 +419,7 @@ CImageCodings CImagePass::GetCodings(const CImageRecord& use, std::uint32_t allo
             use.resolutionY};
 }
 
-// Nothing where the image is best left as it was.
+// Returns what ScaleAndEncode does, and fills `work.layers`.
 std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     std::uint32_t allowed = work.allowed;
     const std::uint32_t present = GetBit(work.source);
@@ -427,7 +434,7 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     const std::uint64_t limit =
         mayStay ? GetSizeWithEntries(original.GetObject()) : std::numeric_limits<std::uint64_t>::max();
     CImageCodings codings = GetCodings(work.use, allowed);
-    codings.lossyLimit = work.mayBeLayer ? limit / 2 : GetLossyLimit(work.source, limit);
+    codings.lossyLimit = GetLossyLimit(work.source, work.mayBeLayer, limit);
     std::optional<CCodedImage> coded = HasPalette(work.image) ? EncodePalette(work, codings, limit)
                                                               : EncodeSmallest(work.image, codings, limit);
     if (work.scan)

@@ -524,6 +524,6 @@ TEST(ImageLayers, GiantsStayInOnePiece) {
         COptions options;
         options.SetProfile(4);
         EXPECT_EQ(GetScanKind(read, 300, 300, options),
-                  side == "16000" ? TIFF::ScanKind::Page : TIFF::ScanKind::None);
+                  side == "16000" ? TIFF::ScanKind::Page : TIFF::ScanKind::Other);
     }
 }
