@@ -7,6 +7,7 @@
 #include "pdf/core/streamobject.h"
 
 #include <cstdint>
+#include <utility>
 
 namespace PDF {
 
@@ -17,14 +18,12 @@ struct CStoredData {
     explicit CStoredData(const BSE::CByteStreamPtr& data) : CStoredData(data, data->GetLength()) {}
     // `size` may be rough: encrypted data don't know theirs.
     CStoredData(const BSE::CByteStreamPtr& data, std::int64_t size) : stream(data) {
-        const BSE::CByteStreamPtr target = MakeTarget(size);
-        const BSE::CByteStreamPtr encoder = BSE::MakeObject<BSE::CFlateEncodeFilter>(
-            target, nullptr, BSE::FlateFormat::Zlib, data->GetLength());
-        data->Rewind();
-        if (!encoder->CopyFrom(data.Get(), BSE::kToEnd) || !encoder->Finish()) return;
-        // The encoder has counted what it took.
-        if (target->GetLength() + kFilterCost >= encoder->GetLength()) return;
-        stream = target;
+        // The beginning of films and archives tells that trying them would only take time.
+        constexpr std::uint64_t beginning = 1 << 20;
+        if (std::cmp_greater(size, 4 * beginning) && !Compress(data, beginning, 0)) return;
+        const BSE::CByteStreamPtr compressed = Compress(data, BSE::kToEnd, size);
+        if (!compressed) return;
+        stream = compressed;
         isCompressed = true;
     }
     [[nodiscard]] std::int64_t GetSize() const {
@@ -39,6 +38,17 @@ struct CStoredData {
     bool isCompressed = false;
 
 private:
+    // Null where that saves nothing.
+    static BSE::CByteStreamPtr Compress(const BSE::CByteStreamPtr& data, std::uint64_t count,
+                                        std::int64_t size) {
+        const BSE::CByteStreamPtr target = MakeTarget(size);
+        const BSE::CByteStreamPtr encoder = BSE::MakeObject<BSE::CFlateEncodeFilter>(
+            target, nullptr, BSE::FlateFormat::Zlib, data->GetLength());
+        data->Rewind();
+        if (!encoder->CopyFrom(data.Get(), count) || !encoder->Finish()) return nullptr;
+        // The encoder has counted what it took.
+        return target->GetLength() + kFilterCost < encoder->GetLength() ? target : nullptr;
+    }
     // Attached films may be too large for the memory.
     static BSE::CByteStreamPtr MakeTarget(std::int64_t size) {
         constexpr std::int64_t mostInMemory = 64 << 20;

@@ -10,7 +10,9 @@
 #include <gtest/gtest.h>
 #include <pthread.h>
 
+#include <algorithm>
 #include <new>
+#include <random>
 
 using namespace PDF;
 
@@ -414,14 +416,18 @@ TEST(Optimizer, CompressesWhatStaysAsItWas) {
     EXPECT_EQ(ReadText(streams["Long"].GetDecodedStream()), text);
 }
 
-// Attached films are larger than some memories.
-TEST(Optimizer, LargeDataWaitForTheOutputInAFile) {
+// Attached films are larger than some memories, and gain nothing.
+TEST(Optimizer, LargeDataWaitForTheOutputInAFileIfTheyShrink) {
     const std::string text(400, 'q');
     for (const std::int64_t size : {400, 400'000'000}) {
         const CStoredData stored(MakeMemory(text), size);
         EXPECT_TRUE(stored.isCompressed);
         EXPECT_EQ(dynamic_cast<const BSE::CTempFileStream*>(stored.stream.Get()) != nullptr, size > 400);
     }
+    std::string film(5 << 20, 'q'); // noise, but for its end
+    std::mt19937 random;
+    std::generate_n(film.begin(), 2 << 20, [&] { return static_cast<char>(random()); });
+    EXPECT_FALSE(CStoredData(MakeMemory(film)).isCompressed);
 }
 
 TEST(Optimizer, SavesTheSameAgainAndHeedsChangedOptions) {
