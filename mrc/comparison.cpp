@@ -344,6 +344,21 @@ bool HasWrongHues(const COCRImage& colors, const COCRImage& seen) {
     return wrong * 3 * share > colors.pixels.size();
 }
 
+double GetShareOfEdges(const COCRImage& background) {
+    const std::size_t samples = background.bitsPerPixel / 8;
+    std::size_t edges = 0;
+    for (std::size_t y = 1; y < background.height; ++y) {
+        const unsigned char *const row = background.GetRow(y), *const above = background.GetRow(y - 1);
+        for (std::size_t x = samples; x < background.GetRowSize(); x += samples) {
+            int step = 0;
+            for (std::size_t i = x; i < x + samples; ++i)
+                step = std::max({step, std::abs(row[i] - above[i]), std::abs(row[i] - row[i - samples])});
+            edges += step > kTolerance;
+        }
+    }
+    return static_cast<double>(edges) / background.width / background.height;
+}
+
 std::vector<CRegion> FindDamage(const COCRImage& page, const CPageLayers& layers) {
     std::vector<CRegion> regions = ExtractRegions(
         MarkDamage(page.bitsPerPixel == 24 ? CountChanges<3>(page, layers) : CountChanges<1>(page, layers)));

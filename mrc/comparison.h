@@ -28,4 +28,7 @@ namespace TIFF {
 [[nodiscard]] std::optional<std::vector<CRegion>> FindLostStrokes(const CStrokes& strokes,
                                                                   const COCRImage& page, CCodedLayer& whole);
 
+// The share of a background's pixels that lie on the edges of dark or coloured fields. They blur these.
+[[nodiscard]] double GetShareOfEdges(const COCRImage& background);
+
 } // namespace TIFF

@@ -121,6 +121,7 @@ std::optional<CLayeredScan> CodeInLayers(const CScan& scan) {
     const std::vector<CRegion>& pictures = engine.GetResult().pictures;
     CLayeredScan result{.content = damage.empty() ? Content::Print : Content::Mixed,
                         .isDoubled = scale == 2,
+                        .shareOfEdges = GetShareOfEdges(background),
                         .hasDamage = !damage.empty()};
     if (IsMostlyPicture(pictures, fine)) return result;
 

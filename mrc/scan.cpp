@@ -23,6 +23,10 @@ constexpr double kPriceOfRaggedLetters = 3.3; // nor clean edges, where such a p
 constexpr double kPriceBesideDamage = 3.3;    // what ruined some places has mixed colours in others, too
 constexpr double kPriceWithoutGrain = 4;      // photographs that fill a page have lost their texture
 
+// What layers cost on top where they blur the edges of dark fields, if all of a page were such edges. With a
+// lower price, text on narrow dark stripes gets hard to read; with a higher one, tinted tables stay large.
+constexpr double kPriceOfEdges = 40;
+
 // Pixels of the shorter side up to which an image is a stamp. Three images in place of so small a one cost
 // more than they save; a higher limit leaves small scans as they are.
 constexpr std::int32_t kLargestStamp = 64;
@@ -67,9 +71,11 @@ private:
 };
 
 double GetPriceOfLayers(const CLayeredScan& layers, double resolution) {
-    if (layers.hasDamage) return kPriceBesideDamage;
-    if (resolution >= kSharpResolution) return kPriceInLayers;
-    return layers.isDoubled ? kPriceOfSmallLetters : kPriceOfRaggedLetters;
+    const double price = layers.hasDamage                 ? kPriceBesideDamage
+                         : resolution >= kSharpResolution ? kPriceInLayers
+                         : layers.isDoubled               ? kPriceOfSmallLetters
+                                                          : kPriceOfRaggedLetters;
+    return price + layers.shareOfEdges * kPriceOfEdges;
 }
 
 // The coarsest quality that keeps the strokes, by pictures if need be, is hardly ever dearer than the next.

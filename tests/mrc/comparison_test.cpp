@@ -23,7 +23,7 @@ TEST(Comparison, LostStrokesAreDamageHoweverThinTheyAre) {
 }
 
 // The background mixes paper and field where a cell of it lies on their border.
-TEST(Comparison, BlurredEdgesOfFieldsAreNoDamage) {
+TEST(Comparison, BlurredEdgesOfFieldsAreNoDamageButCount) {
     constexpr std::uint32_t side = 128, cell = 4;
     COCRImage page(side, side, 8), ink(8, 8, 8), paper(side / cell, side / cell, 8);
     for (std::uint32_t i = 0; i < side * side; ++i) page.pixels[i] = i / side % 32 < 18 ? 240 : 100;
@@ -33,4 +33,6 @@ TEST(Comparison, BlurredEdgesOfFieldsAreNoDamage) {
     }
     const COCRImage nothing = Binarize(page, 0);
     EXPECT_TRUE(FindDamage(page, {nothing, ink, paper, {}}).empty());
+    EXPECT_NEAR(GetShareOfEdges(paper), 3 / 8.0, 0.04);
+    EXPECT_EQ(GetShareOfEdges(ink), 0);
 }
