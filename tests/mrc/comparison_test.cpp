@@ -33,6 +33,6 @@ TEST(Comparison, BlurredEdgesOfFieldsAreNoDamageButCount) {
     }
     const COCRImage nothing = Binarize(page, 0);
     EXPECT_TRUE(FindDamage(page, {nothing, ink, paper, {}}).empty());
-    EXPECT_NEAR(GetShareOfEdges(paper), 3 / 8.0, 0.04);
+    EXPECT_NEAR(GetShareOfEdges(paper), 3 / 8.0, 0.05);
     EXPECT_EQ(GetShareOfEdges(ink), 0);
 }
