@@ -158,8 +158,9 @@ struct CImagePass::CWork {
     bool hasOtherMasks = false;
     bool isChanged = false;
     bool isOneColor = false;
-    bool mayBeLayer = false; // of an earlier save, which would lose a little with each one
-    CImage scan = {};        // at its full resolution, if it may be split into layers
+    bool isConverted = false; // scaled, or in other colours: the user wants that even where it saves little
+    bool mayBeLayer = false;  // of an earlier save, which would lose a little with each one
+    CImage scan = {};         // at its full resolution, if it may be split into layers
     std::optional<CImageLayers> layers = {};
 
     // Whether it was cropped so far that what an earlier save has made of it no longer counts.
@@ -351,7 +352,7 @@ std::optional<CCodedImage> CImagePass::ScaleAndEncode(CImage& original, CWork& w
     unscaled.image = MakeCopy(work.image.GetObject());
     unscaled.scan = {};
     const bool isScaled = ReduceResolution(work.image, work.sourceMask, work.use, m_options);
-    work.isChanged |= isScaled;
+    work.isConverted = isScaled;
     Convert(work);
     std::optional<CCodedImage> coded = Encode(original, work);
     if (!isScaled || !coded || work.layers) return coded;
@@ -380,7 +381,8 @@ std::optional<CCodedImage> CImagePass::EncodeTwoColors(CImage& original, CWork& 
 void CImagePass::Convert(CWork& work) {
     CImage& image = work.image;
     if (image.HasColor() && !image.HasDecode())
-        work.isChanged |= ConvertColors(image, m_options.colorConversion) || ConvertMattedToGray(work);
+        work.isConverted |= ConvertColors(image, m_options.colorConversion) || ConvertMattedToGray(work);
+    work.isChanged |= work.isConverted;
 }
 
 // The colours of such an image are mixed with the matte, which has to be converted as well.
@@ -434,7 +436,8 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     const std::uint64_t limit =
         mayStay ? GetSizeWithEntries(original.GetObject()) : std::numeric_limits<std::uint64_t>::max();
     CImageCodings codings = GetCodings(work.use, allowed);
-    codings.lossyLimit = GetLossyLimit(work.source, work.mayBeLayer, limit);
+    const bool losesAnyway = work.isConverted && !work.mayBeLayer;
+    codings.lossyLimit = losesAnyway ? limit : GetLossyLimit(work.source, work.mayBeLayer, limit);
     std::optional<CCodedImage> coded = HasPalette(work.image) ? EncodePalette(work, codings, limit)
                                                               : EncodeSmallest(work.image, codings, limit);
     if (work.scan)
