@@ -22,9 +22,10 @@ namespace TIFF {
 [[nodiscard]] std::vector<CRegion> FindDamage(const COCRImage& page, const CPageLayers& layers);
 
 // The places where strokes are missing, however pale they are. The page is that of the strokes, or that
-// doubled; in one piece it can't be doubled, and there is no answer if it can't be read.
+// doubled.
 [[nodiscard]] std::vector<CRegion> FindLostStrokes(const CStrokes& strokes, const COCRImage& page,
                                                    const CPageLayers& layers);
+// The same for a page in one piece, which isn't doubled. Nothing if readers can't read it.
 [[nodiscard]] std::optional<std::vector<CRegion>> FindLostStrokes(const CStrokes& strokes,
                                                                   const COCRImage& page, CCodedLayer& whole);
 

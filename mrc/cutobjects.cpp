@@ -16,15 +16,22 @@ constexpr int kTolerance = 60;
 // cost bytes where tables are tinted.
 constexpr std::int32_t kMostGrowth = 40;
 
-// A place in one image, as it lies on another one of the same page.
-CRegion Convert(const CRegion& place, const COCRImage& from, const COCRImage& to) {
-    const auto convert = [](std::int64_t position, std::int64_t fromSize, std::int64_t toSize, bool isEnd) {
-        return static_cast<std::int32_t>((position * toSize + (isEnd ? fromSize - 1 : 0)) / fromSize);
-    };
-    return {convert(place.left, from.width, to.width, false),
-            convert(place.top, from.height, to.height, false),
-            convert(place.right, from.width, to.width, true),
-            convert(place.bottom, from.height, to.height, true)};
+std::int32_t RoundDown(std::int64_t position, std::int64_t fromSize, std::int64_t toSize) {
+    return static_cast<std::int32_t>(position * toSize / fromSize);
+}
+std::int32_t RoundUp(std::int64_t position, std::int64_t fromSize, std::int64_t toSize) {
+    return static_cast<std::int32_t>((position * toSize + fromSize - 1) / fromSize);
+}
+
+// The pixels of one image that a place on another one of the same page touches.
+CRegion FindTouched(const CRegion& place, const COCRImage& from, const COCRImage& to) {
+    return {RoundDown(place.left, from.width, to.width), RoundDown(place.top, from.height, to.height),
+            RoundUp(place.right, from.width, to.width), RoundUp(place.bottom, from.height, to.height)};
+}
+// Those that it covers.
+CRegion FindCovered(const CRegion& place, const COCRImage& from, const COCRImage& to) {
+    return {RoundUp(place.left, from.width, to.width), RoundUp(place.top, from.height, to.height),
+            RoundDown(place.right, from.width, to.width), RoundDown(place.bottom, from.height, to.height)};
 }
 
 bool IsEven(const COCRImage& image, const CRegion& place) {
@@ -68,13 +75,14 @@ std::vector<CRegion> FindCutObjects(const std::vector<CRegion>& pictures, const 
                                     const COCRImage& page) {
     std::vector<CRegion> objects;
     for (const CRegion& picture : pictures)
-        if (const auto whole = FindWhole(Convert(picture, page, background), background))
-            objects.push_back(Convert(*whole, background, page));
+        if (const auto whole = FindWhole(FindTouched(picture, page, background), background))
+            objects.push_back(FindTouched(*whole, background, page));
     return objects;
 }
 
 void RemoveObjects(const std::vector<CRegion>& objects, COCRImage& background, const COCRImage& page) {
-    for (const CRegion& object : objects) FillBehindPicture(background, Convert(object, page, background), 1);
+    for (const CRegion& object : objects)
+        FillBehindPicture(background, FindCovered(object, page, background), 1);
 }
 
 } // namespace TIFF

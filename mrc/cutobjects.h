@@ -13,7 +13,7 @@ namespace TIFF {
 [[nodiscard]] std::vector<CRegion> FindCutObjects(const std::vector<CRegion>& pictures,
                                                   const COCRImage& background, const COCRImage& page);
 
-// Leaves what is around them.
+// Fills their places with the colours around them.
 void RemoveObjects(const std::vector<CRegion>& objects, COCRImage& background, const COCRImage& page);
 
 } // namespace TIFF

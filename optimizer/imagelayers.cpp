@@ -112,7 +112,9 @@ private:
         codings.allowed = std::uint32_t{1} << compression;
         codings.quality = quality;
         if (CanHold(compression)) return codings;
-        codings.allowed = std::uint32_t{1} << (compression == eComprJPEG2000 ? eComprJPEG : eComprFlate);
+        codings.allowed = std::uint32_t{1} << (compression == eComprJPEG2000 ? eComprJPEG
+                                               : compression == eComprJBIG2  ? eComprGroup4
+                                                                             : eComprFlate);
         codings.quality = std::max(quality, kLeastSubstituteQuality);
         return codings;
     }

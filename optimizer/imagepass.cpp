@@ -159,7 +159,7 @@ struct CImagePass::CWork {
     bool isChanged = false;
     bool isOneColor = false;
     bool isConverted = false; // scaled, or in other colours: the user wants that even where it saves little
-    bool mayBeLayer = false;  // of an earlier save, which would lose a little with each one
+    bool mayBeLayer = false;  // or picture of an earlier save, which would lose a little with each one
     CImage scan = {};         // at its full resolution, if it may be split into layers
     std::optional<CImageLayers> layers = {};
 
@@ -335,7 +335,11 @@ void CImagePass::Simplify(CWork& work) {
     const bool isForCMYK = image.HasColor() && m_options.colorConversion == eConvCMYK;
     const TIFF::ScanKind kind = GetScanKind(image, work.use.resolutionX, work.use.resolutionY, m_options);
     const bool isEarlierPicture = IsEarlierPicture(work.source, work.use, m_options);
-    if (kind == TIFF::ScanKind::Other || (isEarlierPicture && !work.IsMuchSmaller())) return;
+    if (kind == TIFF::ScanKind::Other) return;
+    if (isEarlierPicture && !work.IsMuchSmaller()) {
+        work.mayBeLayer = true;
+        return;
+    }
     if (isEarlierPicture || kind == TIFF::ScanKind::Picture || (isForCMYK && m_options.forceRecompression)) {
         work.allowed |= GetBit(static_cast<Compression>(m_options.mrcPictCompression));
         work.mayBeLayer = work.IsWeighed();

@@ -13,7 +13,7 @@ namespace PDF {
 
 constexpr std::int64_t kFilterCost = 20; // of the entry
 
-// Compressed, unless they are too short for that.
+// Compressed where that saves something. Large data are judged by their beginning.
 struct CStoredData {
     explicit CStoredData(const BSE::CByteStreamPtr& data) : CStoredData(data, data->GetLength()) {}
     // `size` may be rough: encrypted data don't know theirs.
