@@ -27,6 +27,9 @@ constexpr std::int32_t kTintQuality = 80;
 // The quality of a foreground whose inks came out in wrong hues. A lower one mixes the colours of thin
 // strokes; a higher one only costs bytes.
 constexpr std::int32_t kInkQuality = 30;
+// The same from the start where the page has tinted fields: there are more colours to mix, and dark fields
+// that get as blotchy.
+constexpr std::int32_t kTintedInkQuality = 45;
 
 // The share of a page's bytes from which its photographs decide how fine it has to be in one piece. With a
 // higher one, they lose their texture; with a lower one, a small portrait makes a letter large.
@@ -103,7 +106,7 @@ std::optional<CLayeredScan> CodeInLayers(const CScan& scan) {
     }
     CPageLayers layers = SplitPage(fine, {engine.TakeMask(), photographs}, geometry);
     COCRImage background = layers.background; // before it is coded
-    CColorQuality quality = {options.layerQuality, kTintQuality, kInkQuality};
+    CColorQuality quality = {options.layerQuality, kTintQuality, kInkQuality, kTintedInkQuality};
     std::optional<CCodedPage> coded = CodeColors(layers, quality, coder);
     if (!coded) return std::nullopt;
 

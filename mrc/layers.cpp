@@ -63,8 +63,7 @@ std::optional<CCodedPage> CodeColors(CPageLayers& layers, CColorQuality& quality
     CCodedPage coded;
     coded.background = CodeBackground(layers.background, quality, coder);
     if (!coded.background) return std::nullopt;
-    // Pages with tinted fields have dark ones, too, which get as blotchy.
-    std::int32_t level = quality.first > first ? std::max(first, quality.forInks) : first;
+    std::int32_t level = quality.first > first ? std::max(first, quality.forInksBesideTints) : first;
     // Beside each other, a blue rule and a pencil's gray would both become something in between.
     coded.foreground = CodeForReaders(layers.foreground, CLayerCoder::Layer::Foreground, level,
                                       quality.forInks, HasWrongHues, coder);

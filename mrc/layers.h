@@ -34,6 +34,7 @@ struct CPageLayers {
 struct CColorQuality {
     std::int32_t first = 0; // becomes what the background needed
     std::int32_t forTints = 0, forInks = 0;
+    std::int32_t forInksBesideTints = 0;
 };
 
 // Codes foreground and background. Their colours become those that readers will see.

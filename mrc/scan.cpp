@@ -14,14 +14,14 @@ namespace {
 // What a byte costs in each way, by the harm that comes with it: here alone is said what a loss must save.
 // Where a price falls, its way is taken more often, and what it does to a page is seen more often, too; where
 // it rises, files get larger.
-constexpr double kPriceAsWeighed = 0.4;       // as it came, where layers were the worse choice before
-constexpr double kPriceAsItCame = 0.8;        // nothing more is lost, now or with the next save
-constexpr double kPriceInOnePiece = 1;        // as good as pictures shall be, or hardly worse to the eye
-constexpr double kPriceInLayers = 4 / 3.0;    // letters have no shades
-constexpr double kPriceOfSmallLetters = 2;    // nor fine details, on a page with few pixels for them
-constexpr double kPriceOfRaggedLetters = 3.3; // nor clean edges, where such a page isn't doubled
-constexpr double kPriceBesideDamage = 3.3;    // what ruined some places has mixed colours in others, too
-constexpr double kPriceWithoutGrain = 4;      // photographs that fill a page have lost their texture
+constexpr double kPriceAsWeighed = 0.4;     // as it came, where layers were the worse choice before
+constexpr double kPriceAsItCame = 0.8;      // nothing more is lost, now or with the next save
+constexpr double kPriceInOnePiece = 1;      // as good as pictures shall be, or hardly worse to the eye
+constexpr double kPriceInLayers = 4 / 3.0;  // letters have no shades
+constexpr double kPriceOfSmallLetters = 2;  // nor fine details, on a page with few pixels for them
+constexpr double kPriceOfRaggedLetters = 3; // nor clean edges, where such a page isn't doubled
+constexpr double kPriceBesideDamage = 3.3;  // what ruined some places has mixed colours in others, too
+constexpr double kPriceWithoutGrain = 4;    // photographs that fill a page have lost their texture
 
 // What layers cost on top where they blur the edges of dark fields, if all of a page were such edges. With a
 // lower price, text on narrow dark stripes gets hard to read; with a higher one, tinted tables stay large.
