@@ -149,8 +149,9 @@ CObjectPtr CCopyPass::DictEntry(const CObjectPtr& dictionary, std::string_view k
 // What stays as it was is at least compressed. Metadata are for readers that know nothing of filters.
 void CCopyPass::FinishStream(const CIndirectPtr& copy) {
     const bool isPlain = !copy["Filter"] && !copy["F"] && !copy["DecodeParms"];
+    if (!isPlain || copy["Type"].IsName("Metadata")) return;
     const std::int64_t size = GetDataSize(copy);
-    if (!isPlain || copy["Type"].IsName("Metadata") || !m_plainData.Take(size)) return;
+    if (!m_plainData.Take(size)) return;
     if (const CStoredData data(copy.GetStream(), size); data.isCompressed) data.PutInto(copy);
 }
 

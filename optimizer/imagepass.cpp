@@ -59,15 +59,15 @@ std::uint32_t GetAllowed(const COptions& options, CImage& image) {
 }
 
 // Images lose a little more each time that they are coded again. That has to save at least one of so many
-// parts: of photographs a twentieth; half of what may be a coarse layer of an earlier save. That save has
-// weighed such a layer, like the pages with kPriceAsWeighed in mrc/scan.cpp, and a smaller gain would only
+// parts: of photographs a twentieth; half of what may be a layer or picture of an earlier save. That save has
+// weighed it, like the pages with kPriceAsWeighed in mrc/scan.cpp, and a smaller gain would only
 // undo its choice. What else is done to scans has its prices there, too.
 constexpr std::uint64_t kLeastGainOfPhotograph = 20;
-constexpr std::uint64_t kLeastGainOfLayer = 2;
+constexpr std::uint64_t kLeastGainOfEarlierWork = 2;
 
-std::uint64_t GetLossyLimit(Compression source, bool mayBeLayer, std::uint64_t limit) {
+std::uint64_t GetLossyLimit(Compression source, bool isEarlierWork, std::uint64_t limit) {
     if (!IsLossy(source)) return limit;
-    return limit - limit / (mayBeLayer ? kLeastGainOfLayer : kLeastGainOfPhotograph);
+    return limit - limit / (isEarlierWork ? kLeastGainOfEarlierWork : kLeastGainOfPhotograph);
 }
 
 // Coordinates on a map, and other versions to be printed in its place, count on the unit square that it fills
@@ -158,9 +158,9 @@ struct CImagePass::CWork {
     bool hasOtherMasks = false;
     bool isChanged = false;
     bool isOneColor = false;
-    bool isConverted = false; // scaled, or in other colours: the user wants that even where it saves little
-    bool mayBeLayer = false;  // or picture of an earlier save, which would lose a little with each one
-    CImage scan = {};         // at its full resolution, if it may be split into layers
+    bool isConverted = false;   // scaled, or in other colours: the user wants that even where it saves little
+    bool isEarlierWork = false; // maybe a layer or picture of an earlier save: it would lose with each one
+    CImage scan = {};           // at its full resolution, if it may be split into layers
     std::optional<CImageLayers> layers = {};
 
     // Whether it was cropped so far that what an earlier save has made of it no longer counts.
@@ -337,12 +337,12 @@ void CImagePass::Simplify(CWork& work) {
     const bool isEarlierPicture = IsEarlierPicture(work.source, work.use, m_options);
     if (kind == TIFF::ScanKind::Other) return;
     if (isEarlierPicture && !work.IsMuchSmaller()) {
-        work.mayBeLayer = true;
+        work.isEarlierWork = true;
         return;
     }
     if (isEarlierPicture || kind == TIFF::ScanKind::Picture || (isForCMYK && m_options.forceRecompression)) {
         work.allowed |= GetBit(static_cast<Compression>(m_options.mrcPictCompression));
-        work.mayBeLayer = work.IsWeighed();
+        work.isEarlierWork = work.IsWeighed();
         return;
     }
     work.scan = MakeCopy(image.GetObject());
@@ -440,8 +440,8 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     const std::uint64_t limit =
         mayStay ? GetSizeWithEntries(original.GetObject()) : std::numeric_limits<std::uint64_t>::max();
     CImageCodings codings = GetCodings(work.use, allowed);
-    const bool losesAnyway = work.isConverted && !work.mayBeLayer;
-    codings.lossyLimit = losesAnyway ? limit : GetLossyLimit(work.source, work.mayBeLayer, limit);
+    const bool losesAnyway = work.isConverted && !work.isEarlierWork;
+    codings.lossyLimit = losesAnyway ? limit : GetLossyLimit(work.source, work.isEarlierWork, limit);
     std::optional<CCodedImage> coded = HasPalette(work.image) ? EncodePalette(work, codings, limit)
                                                               : EncodeSmallest(work.image, codings, limit);
     if (work.scan)

@@ -2,6 +2,7 @@
 
 #include "base/errorcodes.h"
 #include "base/errorhandlers.h"
+#include "base/streams/filestream.h"
 #include "base/streams/filter.h"
 #include "metadata/xmp/namespaces.h"
 #include "optimizer/storeddata.h"
