@@ -10,8 +10,9 @@
 // - the appearances of annotations that stay: editors look for fonts in their resources;
 // - forms under a crypt filter, and those that have no resources of their own;
 // - whatever the analysis hasn't read to its end, which may draw all that its resources list.
-// Forms are copied alone that are the content of a page as well, or name a thing that only others list. What
-// they draw has been read like everything else; it may become smaller, but their images can't be cut.
+// Some content is copied alone: pages and forms in which the parser met a mistake, of which each reader makes
+// something else, and forms that are the content of a page as well, or name a thing that only others list.
+// What they draw has been read like everything else; it may become smaller, but their images can't be cut.
 #pragma once
 
 #include "pdf/core/object.h"
@@ -42,7 +43,7 @@ struct CImageRecord {
     // Drawn by content that is copied as well, wherever that may be; or another image needs it, as its mask
     // for instance. The image must stay whole then.
     bool isDrawnByCopies = false;
-    // Drawn by a form that is copied alone: nobody would place the parts.
+    // Drawn by content that is copied alone: nobody would place the parts.
     bool isUncut = false;
     // Drawn half transparent, through a soft mask or blended with what is below it. It must stay one image
     // then: of two that lie on each other, the lower one would show through.
@@ -72,6 +73,7 @@ struct CContentRecord {
     bool hasPainted = false;     // nobody needs to draw it otherwise
     // It sets colours without choosing a colour space: it means the one that is current where it is drawn.
     bool isColorHeir = false;
+    std::size_t openStates = 0; // that a page has saved and not restored
 
     void Add(const CContentRecord& other) { // one more place
         isCopied |= other.isCopied;
@@ -104,7 +106,8 @@ struct CAnalysis {
     // Pages by their place in the document; forms like images.
     std::unordered_map<std::uint32_t, CContentRecord> pages;
     std::unordered_map<std::uint32_t, CContentRecord> forms;
-    // Annotations that can't become part of their page: nothing draws them as readers do.
+    // Annotations that can't become part of their page: nothing draws them as readers do, or readers may stop
+    // at a mistake in front of them.
     std::set<CAnnotationPlace> liveAnnotations;
     // Annotations that stay rely on the document's interactive form, though it may list no field that stays.
     bool needsItsForm = false;

@@ -93,7 +93,6 @@ CAnalysis CAnalysisPass::Run() {
     KeepForms(m_pageStreams);
     KeepBorrowedResources();
     KeepListedResources();
-    KeepImagesUncut();
     for (auto& [number, image] : m_content.results.images)
         image.isDrawnByCopies |= m_content.parts.contains(number);
     if (m_content.results.isIncomplete) KeepAll();
@@ -145,54 +144,52 @@ bool CAnalysisPass::KeepMissingNames(const CObjectPtr& resources) {
     return isFound || needsAll;
 }
 
-// What has been borrowed may change the look of all that a form draws, also through other forms.
-void CAnalysisPass::KeepImagesUncut() {
-    std::vector<CObjectPtr> pending = m_content.copiedResources.Get();
-    std::set<const CObject*> seen;
-    while (!pending.empty()) {
-        const CObjectPtr objects = pending.back()["XObject"];
-        pending.pop_back();
-        if (!objects || !seen.insert(objects.Get()).second) continue;
-        for (const auto& [name, listed] : Entries(objects)) {
-            const CObjectPtr object = m_content.redundantObjects.GetRepresentative(listed);
-            const auto image = m_content.results.images.find(object.GetObjNumber());
-            if (image != m_content.results.images.end()) image->second.isUncut = true;
-            pending.push_back(object["Resources"]);
-        }
-    }
-}
-
-// Content that wasn't read to its end may show whatever its resources lead to.
-void CAnalysisPass::KeepListedResources() {
-    CAnalysis& results = m_content.results;
+// Resources lead from form to form without end, and in circles.
+template <typename Visit>
+void CAnalysisPass::VisitListed(const CResourcesList& from, const Visit& visit) {
     std::unordered_set<std::uint32_t> seen;
     const auto isNew = [&](const CObjectPtr& object) {
         return object.IsIndirect() ? seen.insert(object.GetObjNumber()).second : object.IsDictionary();
     };
-    std::vector<CObjectPtr> pending = m_content.unreadResources.Get();
-    const auto keep = [&](const CObjectPtr& listed) {
-        const CObjectPtr object = m_content.redundantObjects.GetRepresentative(listed);
-        if (!isNew(object)) return;
-        if (object.IsStream()) {
-            m_content.AddPart(object);
-            m_content.AddParts(object);
-            results.forms[object.GetObjNumber()].Add({.isCopied = true, .hasPainted = true});
-        }
-        pending.push_back(object["Resources"]);
-    };
+    std::vector<CObjectPtr> pending = from.Get();
     while (!pending.empty()) {
         const CObjectPtr resources = std::move(pending.back());
         pending.pop_back();
         if (!isNew(resources)) continue;
         for (const auto& [category, entries] : Entries(resources)) {
             if (!isNew(entries)) continue;
-            if (category == "Font") KeepFonts(resources);
             for (const auto& [name, resource] : Entries(entries)) {
-                keep(resource);
-                keep(resource["SMask"]["G"]);
+                for (const CObjectPtr& listed : {resource, resource["SMask"]["G"]}) {
+                    const CObjectPtr object = m_content.redundantObjects.GetRepresentative(listed);
+                    if (!isNew(object)) continue;
+                    visit(category, object);
+                    pending.push_back(object["Resources"]);
+                }
             }
         }
     }
+}
+
+void CAnalysisPass::KeepListedResources() {
+    CAnalysis& results = m_content.results;
+    const auto keepFont = [&](std::string_view category, const CObjectPtr& resource) {
+        if (category == "Font") m_content.KeepFont(resource);
+    };
+    // Content that wasn't read to its end may show whatever its resources lead to.
+    VisitListed(m_content.unreadResources, [&](std::string_view category, const CObjectPtr& resource) {
+        keepFont(category, resource);
+        if (!resource.IsStream()) return;
+        m_content.AddPart(resource);
+        m_content.AddParts(resource);
+        results.forms[resource.GetObjNumber()].Add({.isCopied = true, .hasPainted = true});
+    });
+    VisitListed(m_content.mistakenResources, keepFont);
+    // Nobody would place the parts of an image, and what is borrowed, or lost by a mistake, may change the
+    // look of all that the content draws, also through forms.
+    VisitListed(m_content.copiedResources, [&](std::string_view, const CObjectPtr& resource) {
+        const auto image = results.images.find(resource.GetObjNumber());
+        if (image != results.images.end()) image->second.isUncut = true;
+    });
 }
 
 // Nothing of what has been found can be relied on.
@@ -259,7 +256,7 @@ void CAnalysisPass::AnalyzeAnnotation(CAnnotation& annotation, const CPage& page
     if ((m_purpose.flattened & eStripAnnots) != 0 && HoldsFile(annotation))
         m_content.results.liveAnnotations.insert(place);
     bool isFlattened = IsFlattened(annotation);
-    if (isFlattened && !CompleteAppearance(annotation)) {
+    if (isFlattened && !(CanDrawOn(place.page, annotation) && CompleteAppearance(annotation))) {
         m_content.results.liveAnnotations.insert(place);
         isFlattened = false;
     }
@@ -303,6 +300,13 @@ bool CAnalysisPass::IsFlattened(const CAnnotation& annotation) const {
     const bool isFlatSignature = m_purpose.hasFlatSignatures && IsSigned(annotation);
     return (isFlatSignature || (m_purpose.flattened & GetStripType(annotation)) != 0) &&
            annotation.IsVisible();
+}
+
+// A reader that stops at a mistake in the page would never come to it. A signature has no other way to stay.
+bool CAnalysisPass::CanDrawOn(int page, const CAnnotation& annotation) {
+    if (!m_content.results.GetPage(page).isCopied || IsSigned(annotation)) return true;
+    BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
+    return false;
 }
 
 // Readers take fonts and defaults from the form when they draw the text of a field or a note anew. Where the

@@ -47,7 +47,8 @@ private:
     void AnalyzeNamedAppearances();
     [[nodiscard]] bool IsFlattened(const CAnnotation& annotation) const;
     [[nodiscard]] bool NeedsForm(const CAnnotation& annotation) const;
-    // False, and reported, when nothing can draw it.
+    // Both are false, and report it, when it can't become part of its page.
+    [[nodiscard]] bool CanDrawOn(int page, const CAnnotation& annotation);
     [[nodiscard]] bool CompleteAppearance(CAnnotation& annotation);
     [[nodiscard]] bool IsCurrent(const CWidgetAnnotation& widget);
     void AnalyzeAppearance(const CAnnotation& annotation, const CObjectPtr& appearance,
@@ -59,8 +60,9 @@ private:
     void KeepForms(const std::set<std::uint32_t>& numbers);
     void KeepBorrowedResources();
     bool KeepMissingNames(const CObjectPtr& resources); // false when they list none of them
-    void KeepImagesUncut();
     void KeepListedResources();
+    template <typename Visit>
+    void VisitListed(const CResourcesList& from, const Visit& visit);
     void KeepAll();
 
     // That becomes part of pages. Annotations share them in all sizes; the largest counts for the images.

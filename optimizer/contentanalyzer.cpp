@@ -98,7 +98,9 @@ bool CContentAnalysis::KeepResource(std::string_view category, const CObjectPtr&
 }
 
 void CContentAnalysis::AddPage(int number, const CFindings& findings) {
-    results.pages[number] = {.isCopied = findings.isUnread, .lendsResources = findings.lendsResources};
+    results.pages[number] = {.isCopied = findings.isUnread || findings.hasMistake,
+                             .lendsResources = findings.lendsResources,
+                             .openStates = findings.openStates};
 }
 
 // New content has no place for the resources of others: they may differ wherever it is drawn.
@@ -108,7 +110,7 @@ void CContentAnalysis::AddForm(const CObjectPtr& form, const CContentPlace& plac
     const std::uint32_t number = redundantObjects.GetRepresentative(form).GetObjNumber();
     if (findings.lacksResources) lackingForms.insert(number);
     results.forms[number].Add({
-        .isCopied = place.isCopied || isDependent || findings.isUnread,
+        .isCopied = place.isCopied || isDependent || findings.isUnread || findings.hasMistake,
         .lendsResources = findings.lendsResources,
         .hasPainted = findings.hasPainted || isDependent,
         .isColorHeir = findings.isColorHeir,
@@ -130,9 +132,14 @@ bool COptContentAnalyzer::Parse(CParserContext& context) {
     m_analysis.results.isIncomplete |= IsIncomplete();
     // The last W of a form clips by the path that is painted next.
     m_findings.hasPainted = HasPainted() || m_isClipPending;
+    m_findings.openStates = CountOpenStates();
     if (!isRead || m_content->HasFailed()) {
         m_findings.SetUnread();
         m_analysis.unreadResources.Add(context.resources.GetObject());
+    } else if (HasMistake()) {
+        m_findings.SetMistaken();
+        m_analysis.mistakenResources.Add(context.resources.GetObject());
+        m_analysis.copiedResources.Add(context.resources.GetObject());
     }
     if (m_findings.lendsResources) m_analysis.lentResources.Add(context.resources.GetObject());
     if (m_outer) m_outer->m_nested.findings = m_findings;
@@ -158,25 +165,6 @@ CFont* COptContentAnalyzer::FindFont(const CObjectPtr& dictionary) {
 
 const CColorSpace* COptContentAnalyzer::FindColorSpace(const CObjectPtr& object) {
     return CContentParser::FindColorSpace(m_analysis.redundantObjects.GetRepresentative(object));
-}
-
-// Any name among the operands may stand for any resource, and any string may be shown.
-bool COptContentAnalyzer::KeepUnclear(const COperator& operation, COperands operands, std::string_view) {
-    m_isPathUnclear |= operation.category == TOperatorCategory::PathConstruction;
-    m_isStateUnclear |= operation.type == TOperator::Opcm || operation.type == TOperator::Opgs;
-    const CResources& resources = GetContext().resources;
-    for (const COperand& operand : operands) {
-        if (operand.type == TTokenType::String) ShowString(operand.text);
-        if (operand.type != TTokenType::Name) continue;
-        m_findings.namesResources = true;
-        for (const std::string_view category : {"ExtGState", "Font", "Pattern", "XObject"})
-            if (const CObjectPtr resource = resources.GetResource(category, operand.text);
-                resource && !m_analysis.KeepResource(category, resource)) {
-                m_analysis.unreadResources.Add(resources.GetObject());
-                m_findings.lendsResources = true; // as far as anybody knows
-            }
-    }
-    return false;
 }
 
 void COptContentAnalyzer::RestoreGraphicsState() {
@@ -207,13 +195,13 @@ void COptContentAnalyzer::Rectangle(double x, double y, double width, double hei
 }
 
 void COptContentAnalyzer::EndPath() {
-    if (m_isClipPending && m_path && !m_isPathUnclear) {
+    if (m_isClipPending && m_path) {
         m_clip.x1 = std::max(m_clip.x1, m_path->x1);
         m_clip.y1 = std::max(m_clip.y1, m_path->y1);
         m_clip.x2 = std::min(m_clip.x2, m_path->x2);
         m_clip.y2 = std::min(m_clip.y2, m_path->y2);
     }
-    m_isClipPending = m_isPathUnclear = false;
+    m_isClipPending = false;
     m_path.reset();
 }
 
@@ -412,10 +400,7 @@ CFindings COptContentAnalyzer::AnalyzeNested(std::string_view name, const CObjec
 }
 
 CCircumstances COptContentAnalyzer::GetCircumstances(const CObjectPtr& resources, const CFont* font) const {
-    CCircumstances circumstances{m_place, resources ? CObjectPtr() : GetContext().resources.GetObject(),
-                                 font};
-    circumstances.place.isCopied |= m_isStateUnclear;
-    return circumstances;
+    return {m_place, resources ? CObjectPtr() : GetContext().resources.GetObject(), font};
 }
 
 // Some readers lend the resources of the page, others those of the content right around: all of them stay.
@@ -453,7 +438,7 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         // Of the image alone: by that of a finer mask, it would be scaled down too far.
         .resolutionX = width * 72.0 / std::hypot(place.a, place.b),
         .resolutionY = height * 72.0 / std::hypot(place.c, place.d),
-        .isDrawnByCopies = m_place.isCopied || m_isStateUnclear,
+        .isDrawnByCopies = m_place.isCopied,
         .isBlended = GetBlending(GetState().GetRare()) != std::array<bool, 3>{},
         .liesOnLargerImage = StackImage(place),
     };

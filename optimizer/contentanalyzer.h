@@ -40,8 +40,9 @@ struct CContentAnalysis {
     std::set<std::uint32_t> parts = {};
     // Those of content that wasn't read to its end.
     CResourcesList unreadResources = {};
-    // Those of forms that are copied alone.
+    // Those of content that is copied alone; and that with mistakes among it, which may show any of them.
     CResourcesList copiedResources = {};
+    CResourcesList mistakenResources = {};
     // What some content names and its resources don't list, with the category; the forms that do so; and
     // where readers may find it all the same.
     std::set<std::pair<std::string_view, std::string>> missingNames = {};
@@ -86,7 +87,6 @@ private:
     [[nodiscard]] CFont* FindFont(const CObjectPtr& dictionary) override;
     [[nodiscard]] const CColorSpace* FindColorSpace(const CObjectPtr& object) override;
 
-    bool KeepUnclear(const COperator& operation, COperands operands, std::string_view text) override;
     void SaveGraphicsState() override { m_savedClips.push_back(m_clip); }
     void RestoreGraphicsState() override;
     void MoveTo(double x, double y) override { AddPoint(x, y); }
@@ -150,9 +150,6 @@ private:
     BSE::CRect m_clip;
     std::optional<BSE::CRect> m_path;
     bool m_isClipPending = false;
-    // Readers disagree about the path, or about where things are from here on.
-    bool m_isPathUnclear = false;
-    bool m_isStateUnclear = false;
     std::vector<BSE::CRect> m_savedClips;
     // The nested content that is being read.
     struct CNested {

@@ -16,6 +16,7 @@ namespace {
 // table.
 constexpr std::int64_t kStreamCost = 80;
 constexpr unsigned char kSave[] = {'q', ' '};
+constexpr unsigned char kRestore[] = {'Q', ' '};
 
 std::int64_t GetContentCost(const CObjectPtr& stream) {
     return GetDataSize(stream) + (stream["Filter"] ? kFilterCost : 0);
@@ -75,18 +76,16 @@ void CContentPass::WritePage(int number, const CPage& source, const CObjectPtr& 
 CObjectPtr CContentPass::WriteContents(const CPage& source, const CContentRecord& record,
                                        CUsedResources& resources, const BSE::CByteStreamPtr& overlay) {
     const CObjectPtr old = source.GetObject()["Contents"];
-    if (record.isCopied && !overlay) return m_objects.Copy(old);
-    const CNewContent content = RewritePage(source, record, resources, overlay);
-    if (content.canOldStay && (record.isCopied || !m_options.RewritesContent()))
-        return CopyContents(old, overlay);
+    if (record.isCopied) return CopyContents(old, overlay, record.openStates);
+    const CNewContent content = RewritePage(source, resources, overlay);
+    if (content.canOldStay && !m_options.RewritesContent()) return CopyContents(old, overlay);
     const CStoredData stored(content.data);
     const std::int64_t oldCost = GetContentSize(old) + (overlay ? overlay->GetLength() + kStreamCost : 0);
     if (content.canOldStay && stored.GetSize() + kStreamCost >= oldCost) return CopyContents(old, overlay);
     return content.data->GetLength() > 0 ? MakeStream(m_output.GetFile(), stored) : CObjectPtr();
 }
 
-CContentPass::CNewContent CContentPass::RewritePage(const CPage& source, const CContentRecord& record,
-                                                    CUsedResources& resources,
+CContentPass::CNewContent CContentPass::RewritePage(const CPage& source, CUsedResources& resources,
                                                     const BSE::CByteStreamPtr& overlay) {
     const auto data = BSE::MakeObject<BSE::CMemoryStream>();
     if (overlay) data->Write(kSave, sizeof kSave);
@@ -99,16 +98,20 @@ CContentPass::CNewContent CContentPass::RewritePage(const CPage& source, const C
     if (overlay) copier.CloseAll();
     isRead = copier.Finish() && isRead;
     if (overlay) data->CopyFrom(overlay.Get(), BSE::kToEnd);
-    m_hasFailed |= !isRead && !record.isCopied;
+    m_hasFailed |= !isRead;
     // It has to show the same, and to end in the state that the overlay counts on.
-    const bool showsSame = record.isCopied || copier.IsExact();
-    return {.data = data, .canOldStay = !isRead || (showsSame && (!overlay || copier.IsBalanced()))};
+    return {.data = data, .canOldStay = copier.IsExact() && (!overlay || copier.IsBalanced())};
 }
 
 // The overlay begins where the page began. Arrays of streams may be shared, so it never goes into one of
 // them.
-CObjectPtr CContentPass::CopyContents(const CObjectPtr& contents, const BSE::CByteStreamPtr& overlay) {
+CObjectPtr CContentPass::CopyContents(const CObjectPtr& contents, const BSE::CByteStreamPtr& overlay,
+                                      std::size_t openStates) {
     if (!overlay) return m_objects.Copy(contents);
+    overlay->Rewind();
+    const auto behind = BSE::MakeObject<BSE::CMemoryStream>();
+    for (std::size_t i = 0; i < openStates; ++i) behind->Write(kRestore, sizeof kRestore);
+    behind->CopyFrom(overlay.Get(), BSE::kToEnd);
     if (!m_save)
         m_save = MakeStream(m_output.GetFile(),
                             CStoredData(BSE::MakeObject<BSE::CMemoryStream>(std::span(kSave))));
@@ -116,7 +119,7 @@ CObjectPtr CContentPass::CopyContents(const CObjectPtr& contents, const BSE::CBy
     all.Add(m_save);
     if (contents.IsStream()) all.Add(m_objects.Copy(contents));
     for (const CObjectPtr& stream : Elements(contents)) all.Add(m_objects.Copy(stream));
-    all.Add(MakeStream(m_output.GetFile(), CStoredData(overlay)));
+    all.Add(MakeStream(m_output.GetFile(), CStoredData(behind)));
     return all;
 }
 
@@ -221,7 +224,7 @@ CContentRecord CContentPass::GetRecord(const CObjectPtr& form) const {
 bool CContentPass::IsVisible(const CObjectPtr& image) const {
     if (!m_options.clipImages) return true;
     const CImageRecord* record = m_analysis.FindImage(m_redundantObjects.GetRepresentative(image));
-    if (!record || record->isDrawnByCopies) return true; // not all of its places are known
+    if (!record || record->isDrawnByCopies || record->isUncut) return true; // not all places are known
     // Readers may find the size in the data when the entries are wrong.
     return record->width <= 0 || record->height <= 0 || record->IsVisible();
 }

@@ -63,8 +63,8 @@ private:
     };
     [[nodiscard]] CObjectPtr WriteContents(const CPage& source, const CContentRecord& record,
                                            CUsedResources& resources, const BSE::CByteStreamPtr& overlay);
-    [[nodiscard]] CNewContent RewritePage(const CPage& source, const CContentRecord& record,
-                                          CUsedResources& resources, const BSE::CByteStreamPtr& overlay);
+    [[nodiscard]] CNewContent RewritePage(const CPage& source, CUsedResources& resources,
+                                          const BSE::CByteStreamPtr& overlay);
     void WriteWaitingForms();
     void WriteForm(const CObjectPtr& form, CObjectLock lock);
     [[nodiscard]] CObjectPtr CopyAppearance(const CAnnotation& annotation);
@@ -72,7 +72,9 @@ private:
     [[nodiscard]] BSE::CByteStreamPtr DrawAppearances(std::span<const CAnnotationPtr> annotations,
                                                       CUsedResources& resources);
     [[nodiscard]] std::int64_t GetContentSize(const CObjectPtr& contents) const;
-    [[nodiscard]] CObjectPtr CopyContents(const CObjectPtr& contents, const BSE::CByteStreamPtr& overlay);
+    // `openStates` are those that the contents leave to the overlay.
+    [[nodiscard]] CObjectPtr CopyContents(const CObjectPtr& contents, const BSE::CByteStreamPtr& overlay,
+                                          std::size_t openStates = 0);
 
     CDocument& m_input;
     CDocument& m_output;

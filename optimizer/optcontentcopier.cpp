@@ -79,19 +79,6 @@ void COptContentCopier::SetFillColor(const CColorValue& color, std::string_view 
     CContentCopier::SetFillColor(color, pattern);
 }
 
-bool COptContentCopier::KeepUnclear(const COperator& operation, COperands operands, std::string_view text) {
-    if (operation.category == TOperatorCategory::Color) {
-        WriteSource(true);
-        WriteSource(false);
-    }
-    return CContentCopier::KeepUnclear(operation, operands, text);
-}
-
-void COptContentCopier::SetUnclearColor(bool isStroke, const CColorValue& color) {
-    WriteSource(isStroke);
-    CContentCopier::SetUnclearColor(isStroke, color);
-}
-
 void COptContentCopier::WriteSource(bool isStroke) {
     const CPaint& paint = isStroke ? GetState().stroke : GetState().fill;
     if (Convert(paint).GetCount() == 0) return; // it is there already

@@ -24,12 +24,10 @@ public:
     [[nodiscard]] bool IsExact() const { return m_isExact; }
 
 private:
-    bool KeepUnclear(const COperator& operation, COperands operands, std::string_view text) override;
     void SetStrokeColorSpace(std::string_view name) override;
     void SetFillColorSpace(std::string_view name) override;
     void SetStrokeColor(const CColorValue& color, std::string_view pattern) override;
     void SetFillColor(const CColorValue& color, std::string_view pattern) override;
-    void SetUnclearColor(bool isStroke, const CColorValue& color) override;
     void DoXObject(std::string_view name) override { CContentParser::DoXObject(name); }
     void DoForm(std::string_view name, const CObjectPtr& form) override;
     void DoImage(std::string_view name, const CObjectPtr& image) override;

@@ -100,7 +100,7 @@ std::uint64_t CFlateDecodeFilter::Read(unsigned char* to, std::uint64_t count) {
             m_atEnd = !FillInput();
             break;
         case Z_DATA_ERROR:
-            m_atEnd = HasWrongChecksum() || !Recover();
+            m_atEnd = FindWrongChecksum() || !Recover();
             break;
         default:
             Fail(result);
@@ -113,8 +113,9 @@ std::uint64_t CFlateDecodeFilter::Read(unsigned char* to, std::uint64_t count) {
 
 // All of the data are there, and readers show them; hosts hear of it all the same. Only the message tells
 // this from other damage.
-bool CFlateDecodeFilter::HasWrongChecksum() {
+bool CFlateDecodeFilter::FindWrongChecksum() {
     if (!m_zlib->msg || std::string_view(m_zlib->msg) != "incorrect data check") return false;
+    m_hasWrongChecksum = true;
     ReportError(m_context, std::make_unique<CFlateError>(Z_DATA_ERROR));
     return true;
 }

@@ -32,10 +32,13 @@ public:
     bool Rewind() override;
     std::uint64_t Read(unsigned char* to, std::uint64_t count) override;
     bool SkipToEnd() override { return DecodeToEnd(); }
+    [[nodiscard]] bool HasWrongChecksum() const override {
+        return m_hasWrongChecksum || CDecodeFilter::HasWrongChecksum();
+    }
 
 private:
     bool FillInput();
-    [[nodiscard]] bool HasWrongChecksum(); // reported
+    bool FindWrongChecksum(); // and reports it
     bool Recover();
     void Fail(int result);
 
@@ -44,6 +47,7 @@ private:
     std::uint64_t m_capacity = 0;
     int m_windowBits;
     int m_result = 0;
+    bool m_hasWrongChecksum = false;
 };
 
 class CFlateEncodeFilter final : public CEncodeFilter {

@@ -27,6 +27,7 @@ public:
     bool Finish() override;
     [[nodiscard]] bool HasFailed() const override;
     void SetFailed() override;
+    [[nodiscard]] bool HasWrongChecksum() const override { return m_inner && m_inner->HasWrongChecksum(); }
 
 protected:
     CByteStreamPtr m_inner;

@@ -81,6 +81,10 @@ bool CCompoundStream::HasFailed() const {
            std::ranges::any_of(m_parts, [](const CByteStreamPtr& part) { return part->HasFailed(); });
 }
 
+bool CCompoundStream::HasWrongChecksum() const {
+    return std::ranges::any_of(m_parts, [](const CByteStreamPtr& part) { return part->HasWrongChecksum(); });
+}
+
 // Every part starts from its beginning, which lets one separator serve all gaps.
 bool CCompoundStream::Enter(std::size_t part) {
     m_current = part;
@@ -90,6 +94,7 @@ bool CCompoundStream::Enter(std::size_t part) {
 
 bool CCompoundStream::Rewind() {
     m_start = m_position = 0;
+    m_ends.clear();
     return m_parts.empty() || Enter(0);
 }
 
@@ -102,6 +107,7 @@ std::uint64_t CCompoundStream::Read(unsigned char* to, std::uint64_t count) {
         if (got > 0) continue;
         if (m_current + 1 == m_parts.size()) break;
         m_start = m_position;
+        if (!m_separator || m_current % 2 == 0) m_ends.push_back(m_position);
         if (!Enter(m_current + 1)) break;
     }
     return total;

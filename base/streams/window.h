@@ -38,6 +38,7 @@ public:
 
     [[nodiscard]] bool IsValid() const override { return !m_parts.empty() && m_parts[m_current].IsValid(); }
     [[nodiscard]] bool HasFailed() const override;
+    [[nodiscard]] bool HasWrongChecksum() const override;
     [[nodiscard]] std::int64_t GetLength() override { return m_length; }
     [[nodiscard]] bool IsSeekable() const override { return true; }
     bool Rewind() override;
@@ -47,11 +48,14 @@ public:
     [[nodiscard]] std::uint64_t GetBufferSize() const override { return kBufferSize; }
     std::uint64_t Read(unsigned char* to, std::uint64_t count) override;
     std::uint64_t Write(const unsigned char* from, std::uint64_t count) override;
+    // Where parts have ended that were read since the last Rewind.
+    [[nodiscard]] const std::vector<std::int64_t>& GetEnds() const { return m_ends; }
 
 private:
     bool Enter(std::size_t part);
 
     std::vector<CByteStreamPtr> m_parts; // separators included
+    std::vector<std::int64_t> m_ends;    // separators left out
     CByteStreamPtr m_separator;
     std::size_t m_current = 0;
     std::int64_t m_start = 0; // where the current part begins

@@ -32,8 +32,8 @@ bool CContentCopier::Finish() {
 }
 
 void CContentCopier::UseResource(TCategory category, std::string_view name) {
-    constexpr std::array<std::string_view, kCategoryCount> keys{
-        "ColorSpace", "ExtGState", "Font", "Pattern", "Properties", "Shading", "XObject"};
+    constexpr std::array<std::string_view, kCategoryCount> keys{"ColorSpace", "ExtGState",  "Font",
+                                                                "Pattern",    "Properties", "Shading"};
     Names& copied = m_copied[category];
     if (copied.find(name) != copied.end()) return;
     copied.emplace(name);
@@ -62,18 +62,6 @@ void CContentCopier::CopyProperties(COperands properties) {
         UseResource(Properties, properties[0].text);
 }
 
-// Any name among the operands may stand for any resource.
-bool CContentCopier::KeepUnclear(const COperator& operation, COperands operands, std::string_view text) {
-    for (const COperand& operand : operands)
-        for (int category = 0; operand.type == TTokenType::Name && category < kCategoryCount; ++category)
-            UseResource(static_cast<TCategory>(category), operand.text);
-    if (operation.category == TOperatorCategory::PathConstruction)
-        m_path.AsIs(text);
-    else
-        m_generator->WriteAsIs(text);
-    return true;
-}
-
 void CContentCopier::SetExtGState(std::string_view name) {
     UseResource(ExtGState, name);
     m_generator->SetExtGState(name, GetContext().resources.GetExtGState(name));
@@ -97,12 +85,6 @@ void CContentCopier::SetStrokeColor(const CColorValue& color, std::string_view p
 void CContentCopier::SetFillColor(const CColorValue& color, std::string_view pattern) {
     if (!pattern.empty()) UseResource(Pattern, pattern);
     m_generator->SetFillColor(color, pattern);
-}
-
-// Readers that keep the old colour need to know it.
-void CContentCopier::SetUnclearColor(bool isStroke, const CColorValue& color) {
-    m_generator->WriteGraphicsState();
-    isStroke ? m_generator->SetStrokeColor(color, {}) : m_generator->SetFillColor(color, {});
 }
 
 // The state may change between the segments of a path, which all follow the state at its end.

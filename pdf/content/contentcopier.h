@@ -34,7 +34,6 @@ public:
     [[nodiscard]] bool Finish();
 
 protected:
-    bool KeepUnclear(const COperator& operation, COperands operands, std::string_view text) override;
     void SaveGraphicsState() override { m_generator->SaveGraphicsState(); }
     void RestoreGraphicsState() override { m_generator->RestoreGraphicsState(); }
     void ConcatMatrix(const BSE::CTransformMatrix& matrix) override { m_generator->ConcatMatrix(matrix); }
@@ -50,7 +49,6 @@ protected:
     void SetFillColorSpace(std::string_view name) override;
     void SetStrokeColor(const CColorValue& color, std::string_view pattern) override;
     void SetFillColor(const CColorValue& color, std::string_view pattern) override;
-    void SetUnclearColor(bool isStroke, const CColorValue& color) override;
 
     void MoveTo(double x, double y) override { m_path.MoveTo(x, y); }
     void LineTo(double x, double y) override { m_path.LineTo(x, y); }
@@ -104,7 +102,7 @@ protected:
     [[nodiscard]] CObjectCopier& GetObjectCopier() const { return m_objects; }
 
 private:
-    enum TCategory { ColorSpace, ExtGState, Font, Pattern, Properties, Shading, XObject, kCategoryCount };
+    enum TCategory { ColorSpace, ExtGState, Font, Pattern, Properties, Shading, kCategoryCount };
 
     void UseResource(TCategory category, std::string_view name);
     void CopyColorSpace(std::string_view name);

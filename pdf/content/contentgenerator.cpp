@@ -205,12 +205,6 @@ void CContentGenerator::Rectangle(double x, double y, double width, double heigh
     m_currentPoint = {x, y};
 }
 
-void CContentGenerator::ConstructAsIs(std::string_view operation) {
-    StartSubpath();
-    WriteOperator(operation);
-    m_currentPoint.x = std::numeric_limits<double>::quiet_NaN(); // only the reader knows it
-}
-
 bool CContentGenerator::LineTo(double x, double y) {
     if (!m_isPathOpen) return false;
     StartSubpath();

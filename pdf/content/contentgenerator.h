@@ -88,10 +88,6 @@ public:
     void MarkPoint(std::string_view tag, COperands properties);
     void EndMarkedContent() { WriteOperator("EMC"); }
 
-    // An operator with its operands, spelt by the caller. Before segments it begins or continues a path.
-    void WriteAsIs(std::string_view operation) { WriteOperator(operation); }
-    void ConstructAsIs(std::string_view operation);
-
     // Ends what is open. False when something was lost on its way; nothing may be written afterwards.
     bool Finish();
 

@@ -148,21 +148,6 @@ void CContentGeneratorEx::Rectangle(double x, double y, double width, double hei
     CContentGenerator::Rectangle(x, y, width, height);
 }
 
-void CContentGeneratorEx::ConstructAsIs(std::string_view operation) {
-    if (!IsPathOpen()) UpdateGraphicsState();
-    CContentGenerator::ConstructAsIs(operation);
-}
-
-void CContentGeneratorEx::WriteAsIs(std::string_view operation) {
-    UpdateGraphicsState();
-    UpdateLeading();
-    WriteTextPosition();
-    CContentGenerator::WriteAsIs(operation);
-    ResetStates();
-    m_line.written.reset();
-    m_line.hasText = true;
-}
-
 // Four curves that leave the circle by less than 0.03 % of its radius.
 void CContentGeneratorEx::Circle(double x, double y, double r) {
     const double k = 4.0 / 3 * (std::numbers::sqrt2 - 1) * r;

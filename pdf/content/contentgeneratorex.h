@@ -23,12 +23,10 @@ class CContentGeneratorEx : protected CContentGenerator {
 public:
     CContentGeneratorEx(IContentDocument& document, const CObjectPtr& resources, BSE::CByteStreamPtr output);
 
-    // For forms, which start from a state that isn't known here: what the caller doesn't set from now on is
-    // never written, and what it sets always.
+    // For forms, which start from a state that isn't known here: what the caller doesn't set is never
+    // written, and what it sets always.
     void ResetStates();
     using CContentGenerator::KeepTextObjects;
-    // Now, instead of before the next operator that needs it.
-    void WriteGraphicsState() { UpdateGraphicsState(); }
 
     void SaveGraphicsState();
     void RestoreGraphicsState();
@@ -117,11 +115,6 @@ public:
     // Null, and 0, where nothing was set or only the reader knows.
     [[nodiscard]] ITextFont* GetFont() const { return m_current.font ? m_current.font->font : nullptr; }
     [[nodiscard]] double GetFontSize() const { return m_current.font ? m_current.font->size : 0; }
-
-    // For operators that each reader takes in its own way: see those of the base. What the first one leaves
-    // of the state isn't known afterwards.
-    void WriteAsIs(std::string_view operation);
-    void ConstructAsIs(std::string_view operation);
 
     using CContentGenerator::BeginMarkedContent;
     using CContentGenerator::EndMarkedContent;

@@ -17,14 +17,20 @@ constexpr std::string_view kTag = "PDF Content Parser";
 constexpr int kDeepestForm = 30;
 // Content full of q would fill the memory. What is saved beyond this is restored to no effect.
 constexpr std::size_t kMostSavedStates = 4096;
+// Readers disagree about where things are. Images there may be as large as any.
+constexpr BSE::CTransformMatrix kUnclearPlace{1e30, 0, 0, 1e30, 0, 0};
 
 } // namespace
 
 void CContentParser::Execute(const COperator& operation) {
-    const bool hasOperands = TakeOperands(operation);
-    if ((!hasOperands || IsUnclear(operation)) && LeaveToReaders(operation)) return;
-    if (!hasOperands || !CheckPlace(operation)) return;
     const TOperator type = operation.type;
+    m_hasMistake |= m_isStateUnclear && type != OpQ;
+    if (!TakeOperands(operation)) {
+        if (type == Opcm) m_state.ctm = kUnclearPlace;
+        return;
+    }
+    m_hasMistake |= IsUnclear(operation);
+    if (!CheckPlace(operation)) return;
     switch (operation.category) {
     case TOperatorCategory::GeneralState:
     case TOperatorCategory::SpecialState:
@@ -113,23 +119,6 @@ bool CContentParser::IsUnclear(const COperator& operation) const {
     }
 }
 
-// A bracket without its partner would swallow what comes behind it.
-bool CContentParser::LeaveToReaders(const COperator& operation) {
-    std::size_t open = 0;
-    for (const COperand& operand : m_operands)
-        open += operand.type == TTokenType::ArrayBegin || operand.type == TTokenType::DictionaryBegin;
-    for (const COperand& operand : m_operands) open -= operand.span > 0;
-    const char* const data = reinterpret_cast<const char*>(m_data->GetBuffer().data());
-    std::string_view text(data + m_operandsPos, m_scanner.GetPos() - m_operandsPos);
-    text.remove_prefix(std::min(text.find_first_not_of({"\0\t\n\f\r ", 6}), text.size()));
-    if (open != 0 || !KeepUnclear(operation, m_operands, text)) return false;
-    m_hasPainted = true;
-    if (operation.category == TOperatorCategory::PathConstruction) m_isPathOpen = true;
-    if (operation.category == TOperatorCategory::Color) m_state.stroke = m_state.fill = {};
-    if (operation.type == OpBMC || operation.type == OpBDC) m_visibility.push_back(IsVisible());
-    return true;
-}
-
 BSE::CTransformMatrix CContentParser::Matrix() const {
     return {Number(0), Number(1), Number(2), Number(3), Number(4), Number(5)};
 }
@@ -211,6 +200,13 @@ void CContentParser::Restore() {
     } else {
         m_isBalanced = false;
         ReportOperator(PDF_E_GSSTACK);
+        // Some readers go back to where the content began.
+        CGraphicsState initial = m_context->state;
+        initial.textMatrix = m_state.textMatrix;
+        initial.textLineMatrix = m_state.textLineMatrix;
+        if (m_state == initial) return;
+        m_isStateUnclear = true;
+        m_state.ctm = kUnclearPlace;
     }
 }
 
@@ -439,33 +435,18 @@ void CContentParser::ReadColor(const COperator& operation) {
     if (!components.empty() && components.back().type == TTokenType::Name) {
         pattern = components.back().text;
         components = components.first(components.size() - 1);
-        const bool takesPattern = operation.type == OpSCN || operation.type == Opscn;
-        if (!takesPattern && LeaveToReaders(operation)) return;
+        m_hasMistake |= operation.type == OpSC || operation.type == Opsc;
     }
-    CPaint& paint = isStroke ? m_state.stroke : m_state.fill;
-    const CColorSpace* space = paint.space;
+    const CColorSpace* space = (isStroke ? m_state.stroke : m_state.fill).space;
     if (pattern.empty() && space) {
         const auto count = static_cast<std::size_t>(space->GetNComponents());
-        if (components.size() < count || count == 0) {
-            ReportOperator(PDF_E_OPERANDS);
-            LeaveToReaders(operation);
-            return;
-        }
+        if (components.size() < count || count == 0) return ReportMistake(PDF_E_OPERANDS);
+        m_hasMistake |= components.size() > count;
     }
     CColorValue color;
     for (const COperand& component : components) {
-        if (!component.IsNumber()) {
-            ReportOperator(PDF_E_OPERANDS);
-            LeaveToReaders(operation);
-            return;
-        }
+        if (!component.IsNumber()) return ReportMistake(PDF_E_OPERANDS);
         color.Add(component.real);
-    }
-    if (pattern.empty() && space && color.GetCount() > space->GetNComponents()) {
-        SetUnclearColor(isStroke, color);
-        paint.color = color;
-        paint.pattern.Reset();
-        return;
     }
     ChangeColor(isStroke, color, pattern);
 }

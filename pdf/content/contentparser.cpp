@@ -1,6 +1,7 @@
 #include "pdf/content/contentparser.h"
 
 #include "base/errorcodes.h"
+#include "base/streams/window.h"
 #include "pdf/content/inlineimage.h"
 #include "pdf/core/error.h"
 
@@ -102,7 +103,9 @@ bool CContentParser::Parse(CParserContext& context) {
     if (!ReadData()) return false;
     m_context = &context;
     m_state = context.state;
-    m_scanner.SetData(m_data->GetBuffer());
+    const auto* const parts = dynamic_cast<const BSE::CCompoundStream*>(m_content.Get());
+    m_scanner.SetData(m_data->GetBuffer(), parts ? parts->GetEnds() : std::vector<std::int64_t>());
+    m_hasMistake = m_content->HasWrongChecksum();
     while (const COperator* operation = ReadOperator()) {
         Execute(*operation);
         DropOperands();
@@ -155,7 +158,6 @@ bool CContentParser::ReadData() {
 // Collects operands up to the next operator. Null at the end of the data.
 const COperator* CContentParser::ReadOperator() {
     while (true) {
-        if (m_operands.empty()) m_operandsPos = m_scanner.GetPos();
         if (m_operands.size() == m_operands.capacity() && !HasRoomForOperands()) return nullptr;
         COperand& token = m_operands.emplace_back();
         const TTokenType type = m_scanner.GetToken(token);
@@ -166,19 +168,19 @@ const COperator* CContentParser::ReadOperator() {
         const std::string_view word = token.text;
         m_operands.pop_back();
         if (type == End) {
-            if (!m_operands.empty()) ReportOperator(PDF_E_OPERANDS);
+            if (!m_operands.empty()) ReportMistake(PDF_E_OPERANDS);
             return nullptr;
         }
         const COperator* operation = type == Unlisted ? FindOperator(word) : nullptr;
         if (operation && !m_openBrackets.empty() && !CanStrayIntoArray(*operation)) {
-            ReportOperator(PDF_E_TOKEN);
+            ReportMistake(PDF_E_TOKEN);
             m_openBrackets.clear();
         }
         const bool isInside = !m_openBrackets.empty();
         if (operation && !isInside && !m_hasTooManyOperands) return operation;
         // Private operators are allowed between BX and EX.
         if (isInside || (!operation && m_compatibilityDepth == 0))
-            ReportOperator(type == Unlisted ? PDF_E_OPERATOR : PDF_E_TOKEN);
+            ReportMistake(type == Unlisted ? PDF_E_OPERATOR : PDF_E_TOKEN);
         if (!isInside) DropOperands();
     }
 }
@@ -206,7 +208,7 @@ void CContentParser::CompleteOperand(COperand& operand) {
     case DictionaryEnd: {
         const TTokenType begin = operand.type == ArrayEnd ? ArrayBegin : DictionaryBegin;
         if (m_openBrackets.empty() || m_operands[m_openBrackets.back()].type != begin) {
-            ReportOperator(PDF_E_TOKEN);
+            ReportMistake(PDF_E_TOKEN);
             DropOperands();
             return;
         }
@@ -218,7 +220,7 @@ void CContentParser::CompleteOperand(COperand& operand) {
         break;
     }
     if (m_operands.size() < kMostOperands) return;
-    if (!m_hasTooManyOperands) ReportOperator(PDF_E_OPNDSTACK);
+    if (!m_hasTooManyOperands) ReportMistake(PDF_E_OPNDSTACK);
     DropOperands();
     m_hasTooManyOperands = true;
 }
@@ -238,12 +240,12 @@ bool CContentParser::TakeOperands(const COperator& operation) {
     std::size_t first = m_operands.size();
     for (std::size_t i = operation.operands.size(); i-- > 0;) {
         if (first == 0) {
-            ReportOperator(PDF_E_OPERANDS);
+            ReportMistake(PDF_E_OPERANDS);
             return false;
         }
         const COperand& operand = m_operands[first - 1];
         if (!IsWanted(operation.operands[i], operand)) {
-            ReportOperator(GetTypeError(operation.operands[i]));
+            ReportMistake(GetTypeError(operation.operands[i]));
             return false;
         }
         first -= std::max<std::uint32_t>(operand.span, 1);
@@ -268,8 +270,10 @@ bool CContentParser::CheckPlace(const COperator& operation) {
     switch (operation.category) {
     case TOperatorCategory::PathConstruction:
         if (!m_isPathOpen && operation.type != TOperator::Opm && operation.type != TOperator::Opre) {
-            ReportOperator(operation.type == TOperator::Oph ? PDF_W_BEGINPATH : PDF_E_BEGINPATH);
-            if (operation.type != TOperator::Oph) LeaveToReaders(operation);
+            if (operation.type == TOperator::Oph)
+                ReportOperator(PDF_W_BEGINPATH);
+            else
+                ReportMistake(PDF_E_BEGINPATH);
             return false;
         }
         m_isPathOpen = true;
@@ -285,7 +289,7 @@ bool CContentParser::CheckPlace(const COperator& operation) {
     case TOperatorCategory::TextPositioning:
     case TOperatorCategory::TextShowing:
         if (m_isInText) return true;
-        ReportOperator(PDF_E_BEGINTEXT);
+        ReportMistake(PDF_E_BEGINTEXT);
         m_isInText = true;
         ResumeText();
         return true;
@@ -309,10 +313,8 @@ void CContentParser::ReadInlineImage() {
         m_budget.isExceeded = true;
         m_budget.imageData = 0;
     }
-    if (!image.object) {
-        ReportOperator(PDF_E_OPERANDS);
-        return;
-    }
+    if (!image.object) return ReportMistake(PDF_E_OPERANDS);
+    m_hasMistake |= !image.isFitting;
     if (!IsVisible()) return;
     if (image.foundSize < image.expectedSize && CanReport()) {
         auto error = std::make_unique<CError>(PDF_E_IMAGEDATA);
@@ -336,6 +338,11 @@ void CContentParser::ReportOperator(std::uint32_t code) {
     const bool isWanted = (code & errorOrWarning) != 0 ||
                           (handler && handler->GetReportLevel() == BSE::ReportLevel::Everything);
     if (isWanted && CanReport()) Report(std::make_unique<CError>(code));
+}
+
+void CContentParser::ReportMistake(std::uint32_t code) {
+    m_hasMistake = true;
+    ReportOperator(code);
 }
 
 void CContentParser::ReportName(std::uint32_t code, std::string_view name) {

@@ -32,9 +32,9 @@ public:
 // operator. Derived classes override those that they need; none has to call its base.
 //
 // Content of every kind gets through. What is wrong is reported and left out: an unknown operator, missing or
-// wrong operands, a line without a starting point. Other readers make something of most of these, see
-// KeepUnclear. Paths and text objects don't end each other: a path begun between BT and ET doesn't cost the
-// text its place.
+// wrong operands, a line without a starting point. Each reader makes something else of these, so whoever
+// finds a mistake leaves the content as it is. Paths and text objects don't end each other: a path begun
+// between BT and ET doesn't cost the text its place.
 //
 // All names, strings and operands handed to an operation are valid until it returns.
 class CContentParser : public BSE::CBasicErrorContext {
@@ -53,6 +53,9 @@ public:
     // Everything counts as visible, whatever the document's layers say.
     void SetIgnoreOptionalContent(bool ignore) { m_ignoresOptionalContent = ignore; }
     [[nodiscard]] bool HasPainted() const { return m_hasPainted; }
+    // After Parse: readers may show something else than what the operations say. What writers do and no
+    // reader minds is no mistake: a Q too many at the end, an empty path, a text object that nothing ends.
+    [[nodiscard]] bool HasMistake() const { return m_hasMistake || m_scanner.HasMistake(); }
     // After Parse: other content can go before and behind these data. Nothing was left open, and nothing
     // ended that hadn't begun.
     [[nodiscard]] bool IsBalanced() const { return m_isBalanced; }
@@ -68,12 +71,6 @@ protected:
     // another object that is equal.
     [[nodiscard]] virtual CFont* FindFont(const CObjectPtr& dictionary);
     [[nodiscard]] virtual const CColorSpace* FindColorSpace(const CObjectPtr& object);
-
-    // An operator with too few operands, too many or others than it takes, or a line without a starting
-    // point: each reader makes something else of it. The text is that of the whole operator, and valid as
-    // long as the parser. True when there is nothing left to do; then nobody knows what it has set. Otherwise
-    // it is executed if its last operands allow it, and left out if not.
-    virtual bool KeepUnclear(const COperator&, COperands, std::string_view /*text*/) { return false; }
 
     // The operations. GetState has changed already when one of these is called; only text moves on
     // afterwards.
@@ -97,9 +94,6 @@ protected:
     // The pattern's name is empty when there is none. Under an unknown colour space all numbers arrive.
     virtual void SetStrokeColor(const CColorValue&, std::string_view /*pattern*/) {}
     virtual void SetFillColor(const CColorValue&, std::string_view /*pattern*/) {}
-    // More numbers than the space has components. Some readers take the first ones, some the last ones, and
-    // some keep the colour that GetState still has.
-    virtual void SetUnclearColor(bool /*isStroke*/, const CColorValue&) {}
 
     // Path construction; the first call for a path is MoveTo or Rectangle.
     virtual void MoveTo(double, double) {}
@@ -179,6 +173,7 @@ protected:
     void CheckNumbers();
 
     void ReportOperator(std::uint32_t code);
+    void ReportMistake(std::uint32_t code);
     void ReportName(std::uint32_t code, std::string_view name);
     void ReportValue(std::uint32_t code, double value);
 
@@ -204,7 +199,6 @@ private:
     void DropOperands();
     void Execute(const COperator& operation);
     [[nodiscard]] bool IsUnclear(const COperator& operation) const;
-    bool LeaveToReaders(const COperator& operation);
     [[nodiscard]] bool TakeOperands(const COperator& operation);
     void CheckOperands();
     [[nodiscard]] bool CheckPlace(const COperator& operation);
@@ -252,7 +246,6 @@ private:
     std::size_t m_skippedSaves = 0;
 
     std::vector<COperand> m_operands;
-    std::size_t m_operandsPos = 0;             // where the first one begins in the data
     std::vector<std::uint32_t> m_openBrackets; // their places among the operands
     COperands m_arguments;                     // of the operator being executed
     bool m_hasTooManyOperands = false;
@@ -270,6 +263,8 @@ private:
 
     bool m_hasPainted = false;
     bool m_isBalanced = true;
+    bool m_hasMistake = false;
+    bool m_isStateUnclear = false; // behind a Q that closes nothing
     bool m_ignoresOptionalContent = false;
     const CFormChain* m_forms = nullptr; // those being drawn
     CBudget m_budget;

@@ -19,10 +19,12 @@ constexpr double kPowersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7
 
 } // namespace
 
-void CContentScanner::SetData(std::span<const unsigned char> data) {
+void CContentScanner::SetData(std::span<const unsigned char> data, std::vector<std::int64_t> ends) {
     m_begin = m_next = data.data();
     m_end = m_begin + data.size();
     m_copies.clear();
+    m_ends = std::move(ends);
+    m_hasMistake = false;
 }
 
 TTokenType CContentScanner::GetToken(COperand& token) {
@@ -69,6 +71,7 @@ TTokenType CContentScanner::GetToken(COperand& token) {
     default:
         break;
     }
+    m_hasMistake = true;
     return token.type = TTokenType::Invalid;
 }
 
@@ -86,8 +89,11 @@ bool CContentScanner::SkipWhiteSpace() {
 // Writers produce "--5" and "1.-5" as well. A number ends at the first byte that can't be part of it, and the
 // next token begins there.
 TTokenType CContentScanner::ReadNumber(COperand& token) {
+    const unsigned char* const begin = m_next;
     bool isNegative = false;
     for (; m_next != m_end && (*m_next == '-' || *m_next == '+'); ++m_next) isNegative |= *m_next == '-';
+    std::ptrdiff_t others = m_next - begin; // bytes that aren't digits
+    m_hasMistake |= others > 1;
     std::uint64_t digits = 0;
     double dropped = 1; // the weight of digits in front of the point that found no room
     for (; m_next != m_end && common::IsDigit(*m_next); ++m_next) {
@@ -102,7 +108,9 @@ TTokenType CContentScanner::ReadNumber(COperand& token) {
         value *= dropped;
         if (m_next != m_end && *m_next == '.') {
             int decimals = 0;
+            ++others;
             for (++m_next; m_next != m_end && (common::IsDigit(*m_next) || *m_next == '-'); ++m_next) {
+                m_hasMistake |= *m_next == '-';
                 if (*m_next == '-' || digits >= kEnoughDigits || decimals == 18) continue;
                 digits = digits * 10 + static_cast<unsigned>(*m_next - '0');
                 ++decimals;
@@ -111,6 +119,7 @@ TTokenType CContentScanner::ReadNumber(COperand& token) {
         }
     }
     token.real = isNegative ? -value : value;
+    m_hasMistake |= m_next - begin == others || (m_next != m_end && common::IsRegular(*m_next));
     if (isReal) return TTokenType::Real;
     token.integer = isNegative ? -static_cast<std::int64_t>(digits) : static_cast<std::int64_t>(digits);
     return TTokenType::Integer;
@@ -143,7 +152,7 @@ void CContentScanner::ReadLiteralString(COperand& token) {
         }
     }
     const std::string_view raw = MakeText(begin, m_next);
-    if (m_next != m_end) ++m_next;
+    EndString(begin);
     token.text = needsCopy ? Keep(ResolveEscapes(raw)) : raw;
 }
 
@@ -184,10 +193,12 @@ std::string CContentScanner::ResolveEscapes(std::string_view raw) {
 }
 
 void CContentScanner::ReadHexString(COperand& token) {
+    const unsigned char* begin = m_next;
     std::string text;
     int high = -1;
     for (; m_next != m_end && *m_next != '>'; ++m_next) {
         const int digit = GetHexValue(*m_next);
+        m_hasMistake |= digit < 0 && !common::IsWhiteSpace(*m_next);
         if (digit < 0) continue;
         if (high < 0) {
             high = digit;
@@ -197,8 +208,15 @@ void CContentScanner::ReadHexString(COperand& token) {
         }
     }
     if (high >= 0) text += static_cast<char>(high << 4);
-    if (m_next != m_end) ++m_next;
+    EndString(begin);
     token.text = Keep(std::move(text));
+}
+
+// Between the streams of a page some readers put white space, which others leave out.
+void CContentScanner::EndString(const unsigned char* begin) {
+    const auto end = std::ranges::lower_bound(m_ends, begin - m_begin);
+    m_hasMistake |= m_next == m_end || (end != m_ends.end() && *end < m_next - m_begin);
+    if (m_next != m_end) ++m_next;
 }
 
 std::string_view CContentScanner::Keep(std::string text) {

@@ -3,10 +3,12 @@
 
 #include "pdf/content/operand.h"
 
+#include <cstdint>
 #include <deque>
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace PDF {
 
@@ -15,12 +17,16 @@ namespace PDF {
 // references, and everything lies in memory already, so that plain strings and names need no copy.
 class CContentScanner {
 public:
-    // The data must outlive the scanner and all texts that it hands out.
-    void SetData(std::span<const unsigned char> data);
+    // The data must outlive the scanner and all texts that it hands out. `ends` are the places of the white
+    // space between the streams that they came from.
+    void SetData(std::span<const unsigned char> data, std::vector<std::int64_t> ends = {});
 
     // Fills the operand and returns its type; for a word, which may be an operator, Unlisted with the word as
     // text. Invalid stands for bytes that begin nothing, End for the end of the data.
     TTokenType GetToken(COperand& token);
+    // A string was unclosed or spread over two streams, a number glued to the next token or spelt like "--5",
+    // or a byte began nothing: each reader makes something else of these.
+    [[nodiscard]] bool HasMistake() const { return m_hasMistake; }
     // Forgets the texts that needed a copy.
     void ReleaseTexts() { m_copies.clear(); }
 
@@ -33,6 +39,7 @@ private:
     void ReadName(COperand& token);
     void ReadLiteralString(COperand& token);
     void ReadHexString(COperand& token);
+    void EndString(const unsigned char* begin);
     [[nodiscard]] static std::string ResolveEscapes(std::string_view raw);
     [[nodiscard]] std::string_view Keep(std::string text);
 
@@ -40,6 +47,8 @@ private:
     const unsigned char* m_end = nullptr;
     const unsigned char* m_next = nullptr;
     std::deque<std::string> m_copies;
+    std::vector<std::int64_t> m_ends;
+    bool m_hasMistake = false;
 };
 
 } // namespace PDF

@@ -148,13 +148,16 @@ CInlineImage CReader::Read() {
     const std::size_t size = ComputeSize();
     ReadData(size);
     // A decoder that lost its way in damaged data has run past EI, perhaps into the next image.
-    std::optional<std::size_t> end = FindEnd(m_end, m_end + kLongestGap);
+    std::optional<std::size_t> end = FindEnd(m_end, m_end);
+    const bool isFitting = end && m_isWhole;
+    if (!end) end = FindEnd(m_end, m_end + kLongestGap);
     if (!end) end = FindEndOfData();
     m_scanner.SetPos(end ? *end + 2 : m_isWhole ? m_end : content.size());
     if (!end && !m_isWhole) return {};
     if (m_isVerbatim) m_data = GetContent(end && *end < m_end ? *end - 1 : m_end);
 
     CInlineImage image;
+    image.isFitting = isFitting;
     if (m_filters.empty() && size > 0 && m_decodingLeft > 0) {
         image.expectedSize = size;
         image.foundSize = std::min(size, m_data.size());

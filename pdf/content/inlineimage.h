@@ -15,6 +15,7 @@ struct CInlineImage {
     // What the dictionary asks for and what there was; the rest is zero. Both 0 for coded images.
     std::size_t expectedSize = 0;
     std::size_t foundSize = 0;
+    bool isFitting = true; // the data end where EI stands, and are all that the dictionary asks for
 };
 
 // Reads from behind BI to behind EI. Data that can't be decoded stay as they are. The data tell themselves

@@ -12,12 +12,10 @@ void CPath::Add(TSegment segment, std::initializer_list<double> numbers) {
 void CPath::Clear() {
     m_segments.clear();
     m_numbers.clear();
-    m_operations.clear();
 }
 
 void CPath::Generate(CContentGeneratorEx& generator) const {
     const double* n = m_numbers.data();
-    auto operation = m_operations.begin();
     for (const TSegment segment : m_segments) {
         switch (segment) {
         case TSegment::Move:
@@ -38,9 +36,6 @@ void CPath::Generate(CContentGeneratorEx& generator) const {
             break;
         case TSegment::Close:
             generator.ClosePath();
-            break;
-        case TSegment::AsIs:
-            generator.ConstructAsIs(*operation++);
             break;
         }
     }

@@ -2,14 +2,13 @@
 #pragma once
 
 #include <initializer_list>
-#include <string_view>
 #include <vector>
 
 namespace PDF {
 
 class CContentGeneratorEx;
 
-// Collects segments until their painting operator arrives. The first one must be MoveTo, Rectangle or AsIs.
+// Collects segments until their painting operator arrives. The first one must be MoveTo or Rectangle.
 class CPath {
 public:
     void MoveTo(double x, double y) { Add(TSegment::Move, {x, y}); }
@@ -21,11 +20,6 @@ public:
         Add(TSegment::Rectangle, {x, y, width, height});
     }
     void ClosePath() { Add(TSegment::Close, {}); }
-    // An operator with its operands, which must outlive the path.
-    void AsIs(std::string_view operation) {
-        Add(TSegment::AsIs, {});
-        m_operations.push_back(operation);
-    }
 
     [[nodiscard]] bool IsEmpty() const { return m_segments.empty(); }
     // Keeps its room for the next path.
@@ -34,12 +28,11 @@ public:
     void Generate(CContentGeneratorEx& generator) const;
 
 private:
-    enum class TSegment : unsigned char { Move, Line, Curve, Rectangle, Close, AsIs };
+    enum class TSegment : unsigned char { Move, Line, Curve, Rectangle, Close };
     void Add(TSegment segment, std::initializer_list<double> numbers);
 
     std::vector<TSegment> m_segments;
     std::vector<double> m_numbers;
-    std::vector<std::string_view> m_operations;
 };
 
 } // namespace PDF

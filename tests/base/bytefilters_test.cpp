@@ -289,6 +289,7 @@ TEST(Flate, HasAllDataWhereOnlyTheirChecksumIsWrong) {
     decoder->ReadToEnd(decoded);
     EXPECT_EQ(decoded, data);
     EXPECT_FALSE(decoder->HasFailed());
+    EXPECT_TRUE(decoder->HasWrongChecksum());
     EXPECT_EQ(errors.codes, std::vector<std::uint32_t>{FLATE_ERROR_5});
 }
 

@@ -67,7 +67,7 @@ struct CAnalyzed {
         CRedundantObjectOptimizer none;
         results = CAnalysisPass(document, purpose, none, nullptr).Run();
     }
-    // As "columns rows resolution", with "copied" or "blended" behind it.
+    // As "columns rows resolution", with "copied", "uncut" or "blended" behind it.
     std::string DescribeImage() {
         const CImageRecord* const record = results.FindImage(document.GetFile().GetObject(5));
         if (!record) return "none";
@@ -76,6 +76,8 @@ struct CAnalyzed {
              << record->resolutionX << 'x' << record->resolutionY;
         if (record->isDrawnByCopies)
             text << " copied";
+        else if (record->isUncut)
+            text << " uncut";
         else if (record->isBlended)
             text << " blended";
         return text.str();
@@ -222,10 +224,11 @@ TEST(Analysis, MeasuresWhatCanBeSeenOfAnImage) {
              {"/Form Do /Half gs /Form Do", "0-10 0-10 14.4x14.4 blended"},
              {"q 0 0 10 50 re W n /Boxless Do Q /Boxless Do", whole},
              // Readers disagree about this path, and about where the images are.
-             {"q 10 0 40 re 10 0 40 20 re W n" + draw + "Q", whole},
-             {"1 0 0 1 5 cm" + draw, whole + " copied"},
-             {"1 0 0 1 5 cm /Form Do", "0-10 0-10 14.4x14.4 copied"},
-             {draw + "/X 7 Do", whole + " copied"},
+             {"q 10 0 40 re 10 0 40 20 re W n" + draw + "Q", "2-10 0-4 14.4x14.4 uncut"},
+             {"1 0 0 1 5 cm" + draw, "0-1 0-1 1.44e-29x1.44e-29 uncut"},
+             {"q 1 0 0 1 5 cm /Form Do Q" + draw, "0-20 0-10 1.44e-29x1.44e-29 uncut"},
+             {"2 w Q" + draw, "0-1 0-1 1.44e-29x1.44e-29 uncut"},
+             {draw + "/X 7 Do", whole + " uncut"},
              // Copied as they are, these need the whole image.
              {"/Bare Do", whole + " copied"},
              {"/Pattern cs /Tiles scn", whole + " copied"},
@@ -249,7 +252,7 @@ TEST(Analysis, FindsTextWhereverItIsShown) {
              Case{"BT /A 1 Tf (xy) Tj [(z) 5 (y)] TJ /B 1 Tf ET", "xyz", ""},
              Case{"BT /A 1 Tf /TextB gs /NoText gs (x) Tj ET", "", "x"},
              Case{"BT /A 1 Tf q /B 1 Tf (x) Tj Q (y) Tj ET", "y", "x"},
-             Case{"BT /A 1 Tf (x) 7 Tj /B 1 7 Tf ET", "x", "all"}, // in some readers
+             Case{"BT /A 1 Tf (x) 7 Tj /B 1 Tf ET", "all", "all"}, // in some readers
              Case{"/OC /Off BDC BT /A 1 Tf 3 Tr (x) Tj ET EMC", "x", "none"},
              Case{"/Form Do", "none", "b"},
              Case{"/A 1 Tf /Text Do /B 1 Tf /Text Do", "t", "t"},

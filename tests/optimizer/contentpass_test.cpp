@@ -234,6 +234,35 @@ TEST(ContentPass, ReducesWhatAFormShowsThatBorrowsAName) {
     }
 }
 
+// Each reader makes something else of it. All that it may name stays, and no image is cut; but what it shows
+// still gets smaller.
+TEST(ContentPass, CopiesContentWithMistakesAsItStands) {
+    const std::string content = Wordy("q 18 0 0 18 90 0 cm /I Do Q 9 (x) 0 0 9 9 re f /A Do");
+    const std::string resources = "/Resources<</XObject<</I 4 0 R/A 5 0 R>>/ExtGState<</Unused<</LW 2>>>>>>";
+    const std::string sound = Wordy("0 0 0 0 k 0 0 9 9 re f");
+    for (const bool isForm : {false, true}) {
+        CSaved saved(
+            {isForm ? "/Resources<</XObject<</F 6 0 R>>>>/Contents 7 0 R" : resources + "/Contents 6 0 R"},
+            {MakeImage(), Form("/Resources<<>>", sound), Form(resources, content),
+             SpellStream("", sound + " /F Do")},
+            [](COptions& options) {
+                Crop(options);
+                options.colorConversion = eConvRGB;
+                options.monochromeThresholdDPI = options.monochromeResolutionDPI = 128;
+            });
+        CObjectPtr owner = saved.GetPage(1);
+        if (isForm) {
+            EXPECT_EQ(saved.GetContent(1), "1 1 1 rg 0 0 9 9 re f /F Do ");
+            owner = owner["Resources"]["XObject"]["F"];
+        }
+        EXPECT_EQ(isForm ? ReadText(owner.GetDecodedStream()) : saved.GetContent(1), content);
+        const CObjectPtr kept = owner["Resources"];
+        EXPECT_EQ(kept["XObject"]["I"]["Width"].GetInteger(), 32);
+        EXPECT_EQ(ReadText(kept["XObject"]["A"].GetDecodedStream()), "1 1 1 rg 0 0 9 9 re f ");
+        EXPECT_TRUE(kept["ExtGState"]["Unused"]);
+    }
+}
+
 // As a form it shows a quarter of an image. Other pages keep it as their content, with another image.
 TEST(ContentPass, LeavesAFormAloneThatIsTheContentOfAPage) {
     std::string content = "q 18 0 0 18 0 0 cm /I Do Q ";
@@ -351,8 +380,6 @@ TEST(ContentPass, WritesColorsTogetherWithTheirSpace) {
     const Case cases[] = {
         {"1 sc " + area, "", "1 1 1 rg " + area, ""},
         {"1 SC 0 0 m 9 9 l S", "", "1 1 1 RG 0 0 m 9 9 l S ", ""},
-        {spot + area + ".1 .2 sc " + area, "", ".5 .5 .5 rg " + area + "/CS0 cs .5 scn .1 .2 scn " + area,
-         ""},
         {spot + area + "/F Do " + area, "0 0 0 0 k " + area, ".5 .5 .5 rg " + area + "/F Do " + area,
          "1 1 1 rg " + area},
         {spot + area + "/F Do " + area, ".2 scn " + area + "0 g " + area,

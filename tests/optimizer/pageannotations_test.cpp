@@ -78,7 +78,7 @@ TEST(PageAnnotations, AreDrawnWhereTheyWere) {
              Case{"q 2 0 0 2 0 0 cm Q", "q  q 2 0 0 2 0 0 cm Q Q " + drawing},
              Case{"q 2 0 0 2 0 0 cm /A BMC 0 0 1 1 re f",
                   "q q 2 0 0 2 0 0 cm /A BMC 0 0 1 1 re f EMC Q Q " + drawing},
-             Case{"2 0 0 2 0 0 cm Q 0 0 1 1 re f", "q 2 0 0 2 0 0 cm 0 0 1 1 re f Q " + drawing},
+             Case{"2 0 0 2 0 0 cm 0 0 1 1 re f Q", "q 2 0 0 2 0 0 cm 0 0 1 1 re f Q " + drawing},
          }) {
         CSaved saved({"/Contents 4 0 R/Annots[" + annotation + "]"},
                      {SpellStream("", content), Form("", "0 0 9 9 re f")},
@@ -175,6 +175,21 @@ TEST(PageAnnotations, StayAliveWhenNothingDrawsThem) {
     EXPECT_EQ(form["Fields"][0]["Kids"].GetSize(), 1);
     EXPECT_EQ(form["Fields"][0]["Kids"][0], saved.GetPage(1)["Annots"][0]);
     EXPECT_FALSE(form["XFA"]);
+}
+
+// Some readers show nothing behind a mistake. The picture of a signature has no other place.
+TEST(PageAnnotations, StayAliveOnPagesWithMistakes) {
+    const std::string content = "q 2 0 0 2 0 0 cm q 7 0 0 re";
+    CSaved saved({"/Contents 4 0 R/Annots[5 0 R 6 0 R]"},
+                 {SpellStream("", content), "<</Subtype/Stamp/Rect[0 0 9 9]/AP<</N 7 0 R>>>>",
+                  "<</Subtype/Widget/FT/Sig/V<<>>/Rect[0 0 9 9]/AP<</N 7 0 R>>>>", Form("", "0 0 9 9 re f")},
+                 [](COptions& options) {
+                     options.strip = kAllAnnotations;
+                     options.flattenSignatureFields = true;
+                 });
+    EXPECT_EQ(saved.GetContent(1), "q  " + content + " Q Q Q /X0 Do ");
+    EXPECT_EQ(saved.GetPage(1)["Annots"].GetSize(), 1);
+    EXPECT_TRUE(saved.GetPage(1)["Annots"][0]["Subtype"].IsName("Stamp"));
 }
 
 TEST(PageAnnotations, LeaveNothingUntaggedInATaggedDocument) {

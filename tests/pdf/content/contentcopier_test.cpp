@@ -74,8 +74,6 @@ TEST(ContentCopier, WritesTheSamePicture) {
          "BI /W 2\n/Width 1\n/H 1\n/BPC 8\n/Decode [1 0]\n/D [0 1]\n/F /AHx\nID 6162>\nEI "},
         {"BI /W 1 /Width 6 /H 1 /BPC 8 ID a EI bEI", "BI /W 1\n/Width 6\n/H 1\n/BPC 8\nID a EI b\nEI "},
         {"BI /W 6 /Width 1 /H 1 /BPC 8 ID a EI b EI", "BI /W 6\n/Width 1\n/H 1\n/BPC 8\nID a EI b\nEI "},
-        // Each reader makes something else of a number too many; some keep the colour before it.
-        {".5 sc .1 .2 sc 0 0 9 9 re f .3 sc 0 0 9 9 re f", ".5 g .1 .2 scn 0 0 9 9 re f .3 g 0 0 9 9 re f "},
         {"/Fm0 Do /Sh0 sh Qq 1 0 0 rg 0 0 9 9 re f*", "/Fm0 Do /Sh0 sh 1 0 0 rg 0 0 9 9 re f* "},
     };
     const std::string_view resources =
@@ -88,48 +86,6 @@ TEST(ContentCopier, WritesTheSamePicture) {
     archive.SetPDFA(2, CVersion::Conformance::B);
     const std::string image = Copy("BI /W 1 /H 1 /BPC 8 /CS /G /I true ID a EI", "<<>>", false, archive).text;
     EXPECT_EQ(image.find("/I true"), std::string::npos);
-}
-
-// Some readers pass over such an operator, some take what is there, and some stop. Nobody knows the state
-// then.
-TEST(ContentCopier, LeavesDamagedOperatorsToTheReaders) {
-    const std::string_view area = " 0 0 9 9 re f ";
-    for (const std::string_view damaged : {"11 Tf",
-                                           "/F1 Tf",
-                                           "7 /F1 9 Tf",
-                                           "/F1 (x) Tf",
-                                           "1 0 0 1 5 cm",
-                                           "1 0 0 1 5 5 7 cm",
-                                           "/GS0 7 gs",
-                                           "0 1 rg",
-                                           "0 1 sc",
-                                           "(x) sc",
-                                           "/P0 sc",
-                                           "-3 w",
-                                           "3 J",
-                                           "7 j",
-                                           "8 Tr",
-                                           "[(x) 5]0 d",
-                                           "w",
-                                           "(a) 7 Tj",
-                                           "[(a)/X]TJ",
-                                           "/Fm0 7 Do",
-                                           "7 /Span/MC0 BDC"}) {
-        std::string content = "2 w 1 0 0 rg";
-        (content += area) += damaged;
-        // What was written before may hold no longer.
-        ((content += " 2 w 1 0 0 rg") += area) += damaged == "7 /Span/MC0 BDC" ? "EMC " : "";
-        EXPECT_EQ(Copy(content).text, content);
-    }
-    for (const std::string_view path :
-         {"0 0 m 9 l 9 9 l S ", "5 m 9 9 l S ", "9 9 l S ", "0 0 m 1 2 3 4 5 c s ", "1 2 3 re f "})
-        EXPECT_EQ(Copy(path).text, path);
-    // A lone bracket would swallow what follows.
-    EXPECT_EQ(Copy("[ 5 w 0 0 m 9 9 l S").text, "5 w 0 0 m 9 9 l S ");
-
-    const CCopy copy = Copy("/F1 /GS0 gs 9 Tf", "<</Font<</F1<</A 1>>>>/ExtGState<</GS0<</A 2>>>>>>");
-    EXPECT_EQ(copy.resources["Font"]["F1"]["A"].GetInteger(), 1);
-    EXPECT_EQ(copy.resources["ExtGState"]["GS0"]["A"].GetInteger(), 2);
 }
 
 // What a form doesn't set comes from whoever draws it, and stays that way.

@@ -1,3 +1,4 @@
+#include "base/streams/window.h"
 #include "tests/pdf/content/recorder.h"
 
 #include <gtest/gtest.h>
@@ -95,6 +96,100 @@ TEST(ContentParser, GoesOnBehindMistakes) {
         {"Q 1 w", "width 1\n", {PDF_E_GSSTACK}},
     };
     Check(cases);
+}
+
+// What readers take in different ways is left to them. Much of what writers do wrong isn't.
+TEST(ContentParser, TellsMistakesFromHabits) {
+    const auto hasMistake = [](std::initializer_list<std::string_view> streams) {
+        CTestDocument document;
+        const auto content = BSE::MakeObject<BSE::CCompoundStream>(" ");
+        for (const std::string_view stream : streams) content->Add(CRecorder::MakeStream(stream));
+        PDF::CContentParser parser(document, content, {}, 0);
+        PDF::CParserContext context(document, ParseResources(resources));
+        EXPECT_TRUE(parser.Parse(context));
+        return parser.HasMistake();
+    };
+    for (const std::string_view mistake : {
+             // tokens
+             "BT (a :))Tj ET",
+             "BT (a Tj ET",
+             "BT <61 Tj ET",
+             "BT <61 Tj <62> Tj ET",
+             "BT (a) } Tj ET",
+             "--5 w",
+             "+-5 w",
+             "1.2.3 w",
+             "1.-5 w",
+             ". w",
+             "- w",
+             "1e5 w",
+             "5w",
+             "BT ETBT ET",
+             "5 foo",
+             "5 null w",
+             // operands
+             "w",
+             "/F1 Tf",
+             "11 Tf",
+             "7 /F1 9 Tf",
+             "/F1 (x) Tf",
+             "1 0 0 1 5 cm",
+             "1 0 0 1 5 5 7 cm",
+             "0 1 rg",
+             "0 1 sc",
+             "(x) sc",
+             "/P0 sc",
+             "-3 w",
+             "3 J",
+             "1.5 j",
+             "8 Tr",
+             "[(x) 5]0 d",
+             "BT (a) 7 Tj ET",
+             "BT [(a)/X]TJ ET",
+             "7 /Span/MC0 BDC EMC",
+             "5",
+             // brackets
+             "BT [(a) TJ ET",
+             "BT (a)] TJ ET",
+             "[ 5 w",
+             "/P << /A 1 BDC EMC",
+             // places
+             "9 9 l S",
+             "/F1 9 Tf (a) Tj",
+             "2 w Q 0 0 9 9 re f",
+             "q BT 9 9 Td (a) Tj ET 2 w Q 2 w Q 3 w",
+             // inline images
+             "BI /W 2 /H 2 /BPC 8 /CS /G ID ab EI",
+             "BI /W 2 /H 1 /BPC 8 /CS /G ID abcd EI",
+             "BI /W 2 5 w",
+         })
+        EXPECT_TRUE(hasMistake({mistake})) << mistake;
+    for (const std::string_view habit : {
+             "+5 w 5. w .5 w -.5 0 m",
+             "BT(a)Tj<6 2>Tj/F1 9 Tf[(a)5(b)]TJ ET",
+             "5 S",
+             "W n",
+             "f",
+             "h 0 0 9 9 re f",
+             "q 2 w",
+             "2 w Q Q",
+             "Q 0 0 9 9 re f",
+             "q BT 9 9 Td (a) Tj ET Q Q 3 w",
+             "BT ET ET",
+             "BT BT",
+             "EMC",
+             "BT q 1 0 0 1 5 5 cm Q ET",
+             "/P BMC",
+             "BX 5 foo EX",
+             "/Unknown Do",
+             "0 0 9 9 re",
+             "BI /W 2 /H 1 /BPC 8 /CS /G ID ab\nEI",
+             "BI /W 2 /H 1 /BPC 8 /CS /G /F /AHx ID 6162> EI",
+         })
+        EXPECT_FALSE(hasMistake({habit})) << habit;
+    EXPECT_TRUE(hasMistake({"BT (a", "b) Tj ET"}));
+    EXPECT_TRUE(hasMistake({"BT <61", "62> Tj ET"}));
+    EXPECT_FALSE(hasMistake({"BT [(a)", "(b)] TJ", "ET"}));
 }
 
 TEST(ContentParser, PaintsNothingInHiddenLayers) {
