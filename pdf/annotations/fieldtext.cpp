@@ -3,6 +3,7 @@
 #include "pdf/annotations/shapebox.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <numeric>
 #include <utility>
@@ -13,6 +14,7 @@ namespace {
 // In font sizes.
 constexpr double kLeading = 1.15;
 constexpr double kAscent = 0.75;
+constexpr double kHeadroom = 0.4; // for accents, which stand above that
 
 constexpr double kLeastSize = 4;
 constexpr double kLargestParagraphSize = 12;
@@ -37,11 +39,12 @@ double GetTopMargin(double fontSize, double headroom) {
     return headroom * fontSize + 2;
 }
 
-// Of the first line, whose margin gives way in a box that is too low.
-double GetFirstBaseline(const CRect& box, double fontSize, double margin) {
-    const double ascent = kAscent * fontSize;
-    const double height = GetHeight(box);
-    return box.y2 - ascent - std::min(margin, (height - ascent) / 2);
+// Of the first line. Its margin gives way in a box that is too low for all the lines that it could hold.
+double GetFirstBaseline(const CRect& box, std::size_t lines, double fontSize, double margin) {
+    const double leading = kLeading * fontSize;
+    const double others = std::min(std::floor(GetHeight(box) / leading), static_cast<double>(lines)) - 1;
+    const double height = kAscent * fontSize + std::max(0.0, others) * leading;
+    return box.y2 - kAscent * fontSize - std::min(margin, (GetHeight(box) - height) / 2);
 }
 
 } // namespace
@@ -92,7 +95,7 @@ void CFieldText::DrawLine(CAPGenerator& content, const CRect& box, double fontSi
                                                   (GetWidth(box) - 3.4) / (widest + 0.05))});
     }
     const double spare = std::max(0.0, GetHeight(box) - GetLineHeight(lines.size(), fontSize));
-    const double baseline = GetFirstBaseline(box, fontSize, 0.32 * fontSize) - spare / 2;
+    const double baseline = GetFirstBaseline(box, lines.size(), fontSize, 0.32 * fontSize) - spare / 2;
     Draw(content, box, lines, fontSize, baseline, GetSideMargin(fontSize), quadding);
 }
 
@@ -114,8 +117,8 @@ void CFieldText::DrawParagraphs(CAPGenerator& content, const CRect& box, double 
             margin = 0;
         }
     }
-    Draw(content, box, lines, fontSize, GetFirstBaseline(box, fontSize, GetTopMargin(fontSize, headroom)),
-         margin, quadding);
+    Draw(content, box, lines, fontSize,
+         GetFirstBaseline(box, lines.size(), fontSize, GetTopMargin(fontSize, kHeadroom)), margin, quadding);
 }
 
 void CFieldText::DrawComb(CAPGenerator& content, const CRect& box, double fontSize, int cells) const {

@@ -36,8 +36,8 @@ public:
 
     // In the middle of the box. Lines end only where the text says so.
     void DrawLine(CAPGenerator& content, const CRect& box, double fontSize, Quadding quadding) const;
-    // From the top. Lines are broken between words, too. Above the first one some room is left, in font
-    // sizes.
+    // From the top. Lines are broken between words, too. Letters that are made to suit the
+    // box leave the headroom above and below them, in font sizes.
     void DrawParagraphs(CAPGenerator& content, const CRect& box, double fontSize, Quadding quadding,
                         double headroom = 0.4) const;
     // Each character stands in a cell of its own. There is at least one cell.

@@ -97,12 +97,15 @@ TEST(FreeText, StandsInItsPartOfTheRectangle) {
         const char* content;
     } cases[] = {
         {"/RD[50 0 0 0]/CL[0 10 50 10]",
-         "1 0 0 RG 0 10 m 50 10 l S 50.5 .5 49 19 re S BT 1 0 0 rg /F0 10 Tf 51.95 10.5 Td (Wide)Tj ET"},
+         "1 0 0 RG 0 10 m 50 10 l S 50.5 .5 49 19 re S BT 1 0 0 rg /F0 10 Tf 51.95 6.5 Td (Wide)Tj ET"},
         {"/Rotate 90/Border[0 0 0]", "1 0 0 RG 0 0 100 20 re n 0 1 -1 0 100 0 cm BT 1 0 0 rg /F0 10 Tf 1.95 "
-                                     "90.5 Td (Wi)Tj 0 -11.5 TD (de)Tj ET"},
+                                     "86.5 Td (Wi)Tj 0 -11.5 TD (de)Tj ET"},
+        // Just high enough for both lines.
+        {"/Rotate 90/RD[0 0 75 0]/Border[0 0 0]",
+         "1 0 0 RG 0 0 25 20 re n 0 1 -1 0 25 0 cm BT 1 0 0 rg /F0 10 Tf 1.95 14.5 Td (Wi)Tj 0 -11.5 TD "
+         "(de)Tj ET"},
         // As wide as the text: without margins nothing is lost.
-        {"/RD[0 0 77 0]/Border[0 0 0]",
-         "1 0 0 RG 0 0 23 20 re n BT 1 0 0 rg /F0 10 Tf 0 10.5 TD (Wide)Tj ET"},
+        {"/RD[0 0 77 0]/Border[0 0 0]", "1 0 0 RG 0 0 23 20 re n BT 1 0 0 rg /F0 10 Tf 0 6.5 TD (Wide)Tj ET"},
     };
     for (const auto& c : cases) {
         CFixture fixture("/Rect[0 0 100 20]/Subtype/FreeText/Contents(Wide)/DA(1 0 0 rg/F 10 Tf)" +
