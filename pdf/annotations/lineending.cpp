@@ -31,7 +31,8 @@ void DrawLine(CAPGenerator& content, CPoint from, CPoint to) {
 } // namespace
 
 double GetLineEndingSize(std::string_view name, double lineWidth) {
-    return name.empty() || name == "None" ? 0 : lineWidth * 9;
+    // Reversed arrows begin behind the end, and their corners are sharp.
+    return name.empty() || name == "None" ? 0 : lineWidth * 11;
 }
 
 bool CoversLineEnd(std::string_view name) {

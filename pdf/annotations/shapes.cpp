@@ -45,11 +45,11 @@ std::vector<CPoint> ThinOut(const std::vector<CPoint>& stroke) {
     return kept;
 }
 
-// A smooth curve through all points: at each it runs as its two neighbours lie.
-void DrawStroke(CAPGenerator& content, const std::vector<CPoint>& stroke) {
+// Smooth curves through all points: at each they run as its two neighbours lie. Behind the first point stand
+// the two control points and the end of each curve.
+std::vector<CPoint> MakeCurves(const std::vector<CPoint>& stroke) {
     const std::vector<CPoint> points = ThinOut(stroke);
-    content.MoveTo(points[0].x, points[0].y);
-    CPoint control = points[0];
+    std::vector<CPoint> curves{points[0], points[0]};
     for (std::size_t i = 1; i + 1 < points.size(); ++i) {
         const CPoint& point = points[i];
         const double before = GetDistance(points[i - 1], point);
@@ -57,14 +57,22 @@ void DrawStroke(CAPGenerator& content, const std::vector<CPoint>& stroke) {
         const double share = before + after > 0 ? before / (before + after) / 2 : 0;
         const double dx = points[i - 1].x - points[i + 1].x;
         const double dy = points[i - 1].y - points[i + 1].y;
-        content.CurveTo(control.x, control.y, point.x + dx * share, point.y + dy * share, point.x, point.y);
-        control = {point.x - dx * (0.5 - share), point.y - dy * (0.5 - share)};
+        curves.push_back({point.x + dx * share, point.y + dy * share});
+        curves.push_back(point);
+        curves.push_back({point.x - dx * (0.5 - share), point.y - dy * (0.5 - share)});
     }
-    const CPoint& last = points.back();
-    if (points.size() > 2)
-        content.CurveTo(control.x, control.y, last.x, last.y, last.x, last.y);
-    else
-        content.LineTo(last.x, last.y);
+    curves.insert(curves.end(), 2, points.back());
+    return curves;
+}
+
+void DrawCurves(CAPGenerator& content, const std::vector<CPoint>& curves) {
+    content.MoveTo(curves[0].x, curves[0].y);
+    const bool isLine = curves.size() == 4; // between two points
+    if (isLine) content.LineTo(curves[3].x, curves[3].y);
+    for (std::size_t i = 1; !isLine && i < curves.size(); i += 3) {
+        const CPoint& end = curves[i + 2];
+        content.CurveTo(curves[i].x, curves[i].y, curves[i + 1].x, curves[i + 1].y, end.x, end.y);
+    }
     content.Paint();
 }
 
@@ -128,13 +136,14 @@ bool CPolyLineAnnotation::CreateAppearance() {
 }
 
 bool CInkAnnotation::CreateAppearance() {
-    std::vector<CPoint> points;
+    std::vector<CPoint> points; // control points, too: no curve leaves the box around them
     std::vector<std::vector<CPoint>> strokes;
-    for (const CObjectPtr& stroke : Elements(GetObject()["InkList"])) {
-        strokes.push_back(ReadPoints(stroke));
+    for (const CObjectPtr& entry : Elements(GetObject()["InkList"])) {
+        const std::vector<CPoint> stroke = ReadPoints(entry);
+        if (stroke.size() < 2) continue;
+        strokes.push_back(MakeCurves(stroke));
         points.insert(points.end(), strokes.back().begin(), strokes.back().end());
     }
-    std::erase_if(strokes, [](const std::vector<CPoint>& stroke) { return stroke.size() < 2; });
     if (strokes.empty()) return false;
     const CBorderStyle border = GetBorderStyle();
     const CRect box = Grow(GetBoundingBox(points), std::max(border.width, 1.0));
@@ -143,7 +152,7 @@ bool CInkAnnotation::CreateAppearance() {
     content.SetBorder(border);
     content.SetLineCap(1);
     content.SetLineJoin(1);
-    for (const std::vector<CPoint>& stroke : strokes) DrawStroke(content, stroke);
+    for (const std::vector<CPoint>& curves : strokes) DrawCurves(content, curves);
     return SetAppearanceStream(content.FinishForm(GetOpacity()), box);
 }
 

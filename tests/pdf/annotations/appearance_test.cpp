@@ -58,6 +58,26 @@ TEST(Appearances, StandWhereTheyAreDrawn) {
     }
 }
 
+// Curves leave the box around their points, and so do the corners of wide lines.
+TEST(Appearances, AreNotCutOff) {
+    const struct {
+        const char* annotation;
+        CPoint drawn;
+    } cases[] = {
+        {"Ink/BS<</W 4>>/InkList[[0 0 0 100 100 100 100 0]]", {50, 120.7}},
+        {"Ink/BS<</W 4>>/InkList[[0 0 0 100 100 100 100 0]]", {-13.1, 70}},
+        // A corner of the arrowhead lies right of the line's end.
+        {"Line/BS<</W 10>>/L[-433 -250 0 0]/LE[/None/RClosedArrow]", {107, 0}},
+    };
+    for (const auto& [annotation, drawn] : cases) {
+        CFixture fixture("/Rect[0 0 9 9]/Subtype/" + std::string(annotation));
+        ASSERT_TRUE(fixture.Get().CreateAppearance()) << annotation;
+        const CRect box(fixture.Get().GetAppearanceStream()["BBox"]);
+        EXPECT_TRUE(box.x1 <= drawn.x && drawn.x <= box.x2 && box.y1 <= drawn.y && drawn.y <= box.y2)
+            << annotation << ' ' << box.x1 << ' ' << box.y1 << ' ' << box.x2 << ' ' << box.y2;
+    }
+}
+
 // A document may have thousands of notes.
 TEST(Appearances, ShareTheFormsOfIcons) {
     for (const char* annotation : {"Text/Name/Comment", "FileAttachment/C[1 0 0]", "Stamp/Name/SBDraft"}) {
