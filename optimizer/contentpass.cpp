@@ -136,6 +136,7 @@ BSE::CByteStreamPtr CContentPass::DrawAppearances(std::span<const CAnnotationPtr
         const std::optional<CMatrix> place = annotation->GetAppearanceMatrix();
         const CObjectPtr form = place ? CopyAppearance(*annotation) : CObjectPtr();
         if (!form) continue;
+        m_hidesNotes |= isTagged && !annotation->IsLink(); // of which only the frame is drawn
         std::string& name = names[form.GetObjNumber()];
         if (name.empty()) name = resources.Add("XObject", "X", form);
 

@@ -40,6 +40,9 @@ public:
     // False when content couldn't be written that had to be.
     [[nodiscard]] bool Finish();
 
+    // Whether fields or notes have become artifacts, which screen readers pass over.
+    [[nodiscard]] bool HidesNotes() const { return m_hidesNotes; }
+
     // --- For content copiers ---
     // Of a form of the input.
     [[nodiscard]] CContentRecord GetRecord(const CObjectPtr& form) const;
@@ -91,6 +94,7 @@ private:
     // circles.
     std::deque<CWaitingForm> m_waitingForms;
     bool m_hasFailed = false;
+    bool m_hidesNotes = false;
 };
 
 } // namespace PDF

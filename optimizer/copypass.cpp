@@ -259,6 +259,7 @@ void CCopyPass::CopyPageContent(const CObjectPtr& source, const CObjectPtr& page
 
 bool CCopyPass::CopyCatalog() {
     if (!m_gone) PreparePages(); // there are none
+    if (m_content.HidesNotes()) GetOutput().GetMetadata().DropAccessibilityClaim();
     return CDocumentCopier::CopyCatalog() && m_content.Finish();
 }
 
