@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 #include "codecs/jbig2/genericregion.h"
 #include "codecs/jbig2/symboldictionary.h"
@@ -12,23 +13,20 @@ namespace {
 
 constexpr std::uint32_t leastHeaderSize = 11;
 
-std::uint64_t Skip_Zeros(const JB2_Read_Data& source, std::uint64_t position) {
-    std::uint8_t block[64];
+std::uint64_t Skip(std::string_view padding, const JB2_Read_Data& source, std::uint64_t position) {
+    char block[64];
     while (const std::uint32_t count = source.Read(block, position, sizeof block)) {
-        const auto* const found =
-            std::find_if(block, block + count, [](std::uint8_t byte) { return byte != 0; });
-        position += static_cast<std::uint64_t>(found - block);
-        if (found != block + count) break;
+        const std::size_t length = std::string_view(block, count).find_first_not_of(padding);
+        if (length != std::string_view::npos) return position + length;
+        position += count;
     }
     return position;
 }
 
-// An end of line may follow the data.
+// Blanks and ends of line may follow the data.
 bool Is_At_End(const JB2_Read_Data& source, std::uint64_t position) {
-    std::uint8_t rest[3];
-    const std::uint32_t count = source.Read(rest, position, sizeof rest);
-    return count < sizeof rest &&
-           std::all_of(rest, rest + count, [](std::uint8_t byte) { return byte == '\r' || byte == '\n'; });
+    char next = 0;
+    return source.Read(&next, Skip(" \r\n", source, position), 1) == 0;
 }
 
 } // namespace
@@ -108,7 +106,7 @@ std::int32_t JB2_File::Read_Sequential(const JB2_Read_Data& source, std::uint64_
     // A position past 32 bits can't be read: it comes from a length that nobody knew.
     while (position <= UINT32_MAX) {
         // Zeros that fill up the data would make the header of a dictionary without any.
-        const std::uint64_t start = Skip_Zeros(source, position);
+        const std::uint64_t start = Skip(std::string_view("\0", 1), source, position);
         const bool isAtEnd = Is_At_End(source, start);
         if (isAtEnd || start - position >= leastHeaderSize) {
             m_cut = m_cut || !isAtEnd;

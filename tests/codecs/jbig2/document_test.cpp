@@ -354,7 +354,7 @@ TEST(Jbig2Page, TellsWhenDataAreMissing) {
         {"whole", info + box, 1},
         {"zeros behind the data", info + box + Bytes(100), 1},
         {"zeros between the data", info + Bytes(100) + box, 0},
-        {"an end of line behind the data", info + box + Bytes{'\r', '\n'}, 1},
+        {"blanks and ends of line behind the data", info + box + Bytes{' ', '\r', '\n', '\n'}, 1},
         {"cut in a header", info + box + Number(2) + Bytes{38}, 0},
         {"cut in a region", info + Bytes(box.begin(), box.end() - 1), 0},
         {"cut in a dictionary", info + Header(1, 0, 1, {}, 100) + Bytes(5), 0},
