@@ -46,7 +46,7 @@ std::vector<std::uint32_t> ReadSamples(BSE::CByteStreamPtr data, int bits, std::
     std::vector<std::uint32_t> samples;
     std::uint64_t accumulator = 0;
     int available = 0;
-    for (; count > 0 && input->PeekByte() >= 0; --count) {
+    for (; count > 0 && (available >= bits || input->PeekByte() >= 0); --count) {
         for (; available < bits; available += 8)
             accumulator = accumulator << 8 | (static_cast<unsigned>(input->ReadByte()) & 0xFF);
         available -= bits;

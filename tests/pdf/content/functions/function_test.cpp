@@ -75,6 +75,7 @@ TEST(Functions, FollowTheStandardsFormulas) {
         {line, "\x00\xFF"sv, {0.5}, {0.5}},
         {line, "\x00"sv, {0.5}, {0.5}}, // what is missing counts as the greatest sample
         {line, "\x00\xFF"sv, {-3}, {0}},
+        {"<</Size[4]/BitsPerSample 2/Domain[0 3]/Range[0 3]>>", "\x1B"sv, {2}, {2}},
         {plane, samples, {0, 0}, {0, 1}},
         {plane, samples, {1, 2}, {10, 11}},
         {plane, samples, {0.5, 1.25}, {6, 7}},
