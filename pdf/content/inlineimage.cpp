@@ -104,6 +104,7 @@ private:
     [[nodiscard]] int CountComponents() const;
     [[nodiscard]] std::size_t ComputeSize() const;
 
+    void SkipLineFeed();
     void ReadData(std::size_t plainSize);
     [[nodiscard]] bool Decode();
     [[nodiscard]] Bytes GetContent(std::size_t end) const;
@@ -140,7 +141,6 @@ CInlineImage CReader::Read() {
     if (!ReadDictionary()) return {};
     const Bytes& content = m_content->GetBuffer();
     m_begin = m_scanner.GetPos();
-    if (m_begin + 1 < content.size() && content[m_begin] == '\r' && content[m_begin + 1] == '\n') ++m_begin;
     if (m_begin < content.size() && common::IsWhiteSpace(content[m_begin])) ++m_begin;
     if (HasKeyInBothSpellings(m_written)) return ReadAsItStands();
 
@@ -312,7 +312,19 @@ std::size_t CReader::ComputeSize() const {
         .value_or(0);
 }
 
+// One byte follows ID. Some writers end the line with two, which shows where data can't begin with a line
+// feed.
+void CReader::SkipLineFeed() {
+    using enum BSE::FilterKind;
+    const auto kind = m_filters.empty() ? None : BSE::FindFilter(m_filters.front().name.GetName()).kind;
+    const Bytes& content = m_content->GetBuffer();
+    if (kind != None && kind != RunLength && kind != Fax && m_begin < content.size() &&
+        content[m_begin - 1] == '\r' && content[m_begin] == '\n')
+        ++m_begin;
+}
+
 void CReader::ReadData(std::size_t plainSize) {
+    SkipLineFeed();
     const std::size_t left = m_content->GetBuffer().size() - m_begin;
     const bool staysCoded =
         !m_filters.empty() && BSE::FindFilter(m_filters.back().name.GetName()).isForImages;
