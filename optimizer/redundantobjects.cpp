@@ -60,7 +60,11 @@ bool CompareData(const CObjectPtr& a, const CObjectPtr& b) {
 // Doesn't look behind objects with an identity: that way lies the whole document.
 class CRedundantObjectOptimizer::CDigestComputer final : public CObjectDigestComputer {
 public:
-    explicit CDigestComputer(CRedundantObjectOptimizer& owner) : m_owner(owner) { SetOutput(&m_unused); }
+    // What it digests stands in the resources of content with this matrix.
+    explicit CDigestComputer(CRedundantObjectOptimizer& owner, const CMatrix& matrix = {})
+        : m_owner(owner), m_matrix(matrix) {
+        SetOutput(&m_unused);
+    }
 
 private:
     Record* LookupObject(std::uint32_t number) override {
@@ -75,12 +79,20 @@ private:
         return CObjectDigestComputer::Indirect(object);
     }
 
+    // Patterns are placed by the matrix of the form or pattern that they stand in. Some readers do so only
+    // once for each object, so that one can't stand for another that has its place elsewhere.
     CObjectPtr Dictionary(const CObjectPtr& dictionary) override {
         if (const CObjectPtr name = dictionary["Name"]; name && !IsNameIgnored(dictionary)) Traverse(name);
-        return CObjectDigestComputer::Dictionary(dictionary);
+        if (dictionary["PatternType"] && !m_matrix.IsIdentity()) Traverse(m_matrix.ToObject());
+        const CMatrix outer = m_matrix;
+        if (dictionary["Resources"]) m_matrix = CMatrix(dictionary["Matrix"]);
+        CObjectDigestComputer::Dictionary(dictionary);
+        m_matrix = outer;
+        return dictionary;
     }
 
     CRedundantObjectOptimizer& m_owner;
+    CMatrix m_matrix;
     BSE::CHashMD5 m_unused; // a direct resource has no digest of its own, but refers to objects that have
 };
 
@@ -128,19 +140,20 @@ void CRedundantObjectOptimizer::SearchAnnotation(const CObjectPtr& annotation) {
     for (const std::string_view kind : {"N", "R", "D"}) {
         const CObjectPtr appearance = appearances[kind];
         if (appearance.IsStream()) {
-            SearchResources(appearance["Resources"]);
+            SearchResources(appearance["Resources"], CMatrix(appearance["Matrix"]));
         } else if (appearance.IsDictionary() && IsNew(appearance)) {
-            for (const auto& [name, state] : Entries(appearance)) SearchResources(state["Resources"]);
+            for (const auto& [name, state] : Entries(appearance))
+                SearchResources(state["Resources"], CMatrix(state["Matrix"]));
         }
     }
 }
 
 // Each dictionary once, however many pages share it. Digests reach everything below a resource; resources
 // without one are searched for fonts.
-void CRedundantObjectOptimizer::SearchResources(const CObjectPtr& resources) {
+void CRedundantObjectOptimizer::SearchResources(const CObjectPtr& resources, const CMatrix& matrix) {
     constexpr std::string_view categories[] = {"Font",    "XObject", "ColorSpace",
                                                "Pattern", "Shading", "ExtGState"};
-    CDigestComputer digests(*this);
+    CDigestComputer digests(*this, matrix);
     std::vector<CObjectPtr> pending{resources};
     while (!pending.empty()) {
         const CObjectPtr dictionary = std::move(pending.back());

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "pdf/core/traverser.h"
+#include "pdf/core/values.h"
 
 #include <set>
 #include <unordered_map>
@@ -40,7 +41,7 @@ private:
     using Record = CObjectDigestComputer::Record;
     class CDigestComputer;
 
-    void SearchResources(const CObjectPtr& resources);
+    void SearchResources(const CObjectPtr& resources, const CMatrix& matrix = {}); // that of their content
     [[nodiscard]] bool IsNew(const CObjectPtr& object); // to the search, which has seen it afterwards
     void SearchFields(const CObjectPtr& fields);
     void SearchAnnotation(const CObjectPtr& annotation);

@@ -24,6 +24,10 @@ std::string Form(const std::string& entries, const std::string& data = "0 0 1 1 
     return SpellStream("/Subtype/Form/BBox[0 0 1 1]" + entries, data);
 }
 
+std::string Tiling(const std::string& entries) {
+    return SpellStream("/PatternType 1/BBox[0 0 1 1]" + entries, "0 0 1 1 re f");
+}
+
 } // namespace
 
 TEST(RedundantObjects, FindsWhatIsEqualAndNothingElse) {
@@ -68,6 +72,17 @@ TEST(RedundantObjects, FindsWhatIsEqualAndNothingElse) {
                   {"[1 2]", "[1 3]"}},
              Case{"ColorSpace", "[/Lab<</Range[-1 1 -1 1]>>]", "[/Lab<</Range[-1 1 -1 1]>>]", true},
              Case{"Pattern", "<</PatternType 2>>", "<</PatternType 2>>", true},
+             // Readers that place a pattern once would draw the second one where the first one is.
+             Case{"Pattern",
+                  Tiling("/Matrix[1 0 0 1 0 0]/Resources<</Pattern<</P 6 0 R>>>>"),
+                  Tiling("/Matrix[2 0 0 2 0 0]/Resources<</Pattern<</P 7 0 R>>>>"),
+                  false,
+                  {Tiling(""), Tiling("")}},
+             Case{"Pattern",
+                  Tiling("/Matrix[2 0 0 2 0 0]/Resources<</Pattern<</P 6 0 R>>>>"),
+                  Tiling("/Matrix[2 0 0 2 0 0]/Resources<</Pattern<</P 7 0 R>>>>"),
+                  true,
+                  {Tiling(""), Tiling("")}},
              Case{
                  "ExtGState", "<</SMask<</G 6 0 R>>>>", "<</SMask<</G 7 0 R>>>>", true, {Form(""), Form("")}},
              Case{"Properties", "<</A 1>>", "<</A 1>>", false},
