@@ -63,7 +63,11 @@ KALVEX_API KalvexBOOL KalvexSetCMSEngineA(const char* name);
 KALVEX_API KalvexHandle KalvexCreateObject(void);
 KALVEX_API void KalvexDestroyObject(KalvexHandle handle);
 
-/* The path may be an http URL. The password, of the user or the owner, may be NULL. */
+/* The path may be an http URL. The password, of the user or the owner, may be NULL.
+ *
+ * An FDF file is accepted wherever a PDF is, in memory too, and opened as the PDF that it names: any file or
+ * web address that the process can read. A host that takes files from strangers should refuse data with %FDF
+ * among their first 1024 bytes. */
 KALVEX_API KalvexBOOL KalvexOpenW(KalvexHandle handle, const char16_t* path, const char16_t* password);
 KALVEX_API KalvexBOOL KalvexOpenA(KalvexHandle handle, const char* path, const char* password);
 /* The bytes are copied. */
