@@ -61,8 +61,7 @@ std::optional<CFileParser::Header> CFileParser::ReadHeader(FileMarker marker) {
     return header;
 }
 
-// The last update may have lost its end-of-file marker; that of an older one is found then.
-std::optional<std::int64_t> CFileParser::FindStartXRef() {
+std::optional<CFileParser::StartXRef> CFileParser::FindStartXRef() {
     CScanner& scanner = GetScanner();
     if (!scanner.SeekToEnd()) return {};
     const std::int64_t end = scanner.GetPos();
@@ -75,28 +74,12 @@ std::optional<std::int64_t> CFileParser::FindStartXRef() {
     scanner.SetPos(end);
     const std::int64_t last = scanner.FindLiteralBackward("startxref");
     if (last > marker || marker < 0) ReportCode(PDF_E_EOF);
-    std::optional<std::int64_t> start = last >= 0 ? ReadStartXRef() : std::nullopt;
-    if (last > marker && marker >= 0 && !(start && HasSection(*start))) {
-        scanner.SetPos(marker);
-        start = scanner.FindLiteralBackward("startxref") >= 0 ? ReadStartXRef() : std::nullopt;
-    }
-    if (!start) ReportCode(PDF_E_STARTXREF);
-    return start;
-}
-
-std::optional<std::int64_t> CFileParser::ReadStartXRef() {
-    CScanner& scanner = GetScanner();
-    if (scanner.GetToken() && scanner.GetType() == TTokenType::StartXRef && scanner.GetToken() &&
+    if (last >= 0 && scanner.GetToken() && scanner.GetType() == TTokenType::StartXRef && scanner.GetToken() &&
         (scanner.GetType() == TTokenType::Integer || scanner.GetType() == TTokenType::Real) &&
         scanner.GetInteger() >= 0)
-        return scanner.GetInteger();
+        return StartXRef{scanner.GetInteger(), scanner.GetPos()};
+    ReportCode(PDF_E_STARTXREF);
     return {};
-}
-
-bool CFileParser::HasSection(std::int64_t position) {
-    CObjectId id;
-    if (!Seek(position) || !GetScanner().GetToken()) return false;
-    return GetScanner().GetType() == TTokenType::XRef || ReadObjectHeader(position, false, id);
 }
 
 bool CFileParser::ReadXRefSection(std::int64_t position, CXRefTable& table) {

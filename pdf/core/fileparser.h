@@ -24,6 +24,10 @@ public:
         CVersion::Number version{1, 4};
         bool hasBinaryComment = true;
     };
+    struct StartXRef {
+        std::int64_t section = 0; // where it leads
+        std::int64_t end = 0;     // behind it, in the input
+    };
     struct Trailer {
         CObjectPtr dictionary; // of a cross-reference stream the stream object
         bool isStream = false;
@@ -32,7 +36,8 @@ public:
     explicit CFileParser(CFile& file);
 
     [[nodiscard]] std::optional<Header> ReadHeader(FileMarker marker);
-    [[nodiscard]] std::optional<std::int64_t> FindStartXRef();
+    // The last one in the file.
+    [[nodiscard]] std::optional<StartXRef> FindStartXRef();
     // A classic section. False, without a report, when a cross-reference stream stands there.
     bool ReadXRefSection(std::int64_t position, CXRefTable& table);
     bool ReadXRefStream(const CObjectPtr& stream, std::int64_t position, CXRefTable& table);
@@ -51,8 +56,6 @@ public:
     void ReportDamage(std::uint32_t code, std::int64_t position, std::string_view reason);
 
 private:
-    [[nodiscard]] std::optional<std::int64_t> ReadStartXRef();
-    [[nodiscard]] bool HasSection(std::int64_t position);
     bool ReadXRefTableFast(std::int64_t section, CXRefTable& table);
     bool ReadXRefTable(std::int64_t section, CXRefTable& table);
     std::int64_t GetTrueFirst(std::int64_t first, std::int64_t count);

@@ -16,6 +16,8 @@ namespace {
 constexpr std::string_view kComponent = "PDF File";
 // An object that is read may need another one: its Length, its object stream and what describes that.
 constexpr int kDeepestLoad = 20;
+// How far from the end of a file readers look for `startxref`.
+constexpr std::int64_t kLongestTail = 4096;
 
 } // namespace
 
@@ -37,7 +39,8 @@ bool CFileReader::ReadHeader(FileMarker marker) {
 bool CFileReader::Open() {
     if (!ReadHeader(FileMarker::PDF)) return false;
     std::vector<Section> sections;
-    const bool areAllRead = ReadSections(sections);
+    const auto start = m_parser->FindStartXRef();
+    const bool areAllRead = start && ReadSections(start->section, sections);
     const bool areAllApplied = ApplySections(sections);
 
     CTableRecovery::History history;
@@ -50,10 +53,11 @@ bool CFileReader::Open() {
     const bool hasWrongNumbers = !hasObjectZero && m_parser->HasMisnumberedRows();
     history.hasWrongNumbers = hasWrongNumbers;
     m_recovery.SetHistory(std::move(history));
-    // A damaged `startxref` or end-of-file marker leads to that of an older revision.
-    const bool isOutdated = !sections.empty() && m_recovery.HasUnlistedObjects(sections.front().end);
-    if (isOutdated)
-        m_parser->ReportDamage(PDF_W_CORRUPT, sections.front().position, "objects behind the last section");
+    // Near the end of the file `startxref` is right, and objects behind it are what a longer file has left,
+    // or an update that was never finished. Far from it, it is that of an older revision.
+    const bool isOutdated = start && m_file.GetStream()->GetLength() - start->end > kLongestTail &&
+                            m_recovery.HasObjectsBehind(start->end);
+    if (isOutdated) m_parser->ReportDamage(PDF_W_CORRUPT, start->section, "objects behind the last section");
 
     DropUndefinedObjects();
     m_isTableComplete = true;
@@ -70,19 +74,16 @@ bool CFileReader::OpenByScan(FileMarker marker) {
 }
 
 // Follows the chain from the newest section to the oldest. False when it breaks off.
-bool CFileReader::ReadSections(std::vector<Section>& sections) {
-    const std::int64_t linearizedEnd = FindLinearizedEnd();
-    const bool isLinearized = linearizedEnd == m_file.GetStream()->GetLength();
+bool CFileReader::ReadSections(std::int64_t newest, std::vector<Section>& sections) {
+    const bool isLinearized = IsLinearized();
     const auto fail = [&](std::uint32_t code, std::int64_t position, std::string_view reason) {
         m_parser->ReportDamage(code, position, reason);
         return false;
     };
-    const auto start = m_parser->FindStartXRef();
-    if (!start) return false;
-    m_revision.section = *start;
+    m_revision.section = newest;
     bool isNewest = true;
     std::set<std::int64_t> visited;
-    for (std::int64_t position = *start; position > 0 || isNewest;) {
+    for (std::int64_t position = newest; position > 0 || isNewest;) {
         if (!visited.insert(position).second)
             return fail(PDF_E_XREF, position, "the chain leads in a circle");
         const CFileParser::Trailer trailer = m_parser->ReadTrailer(position);
@@ -93,11 +94,9 @@ bool CFileReader::ReadSections(std::vector<Section>& sections) {
             hasRoot || (!isLinearized && (dictionary["Size"].IsNumber() || dictionary["Prev"].IsNumber()));
         if (!dictionary.IsDictionary() || !isPlausible)
             return fail(PDF_E_TRAILER, position, "neither Root, Size nor Prev");
-        // The newest section of a linearized file stands in front of most objects.
-        const std::int64_t end = std::max(m_parser->GetScanner().GetPos(), linearizedEnd);
         TakeTrailer(dictionary, isLinearized);
 
-        Section section{position, end, trailer.isStream ? dictionary : CObjectPtr(), {}, 0};
+        Section section{position, trailer.isStream ? dictionary : CObjectPtr(), {}, 0};
         if (isNewest)
             m_kind = trailer.isStream ? XRefKind::Stream : XRefKind::Table;
         else if ((m_kind == XRefKind::Stream) != trailer.isStream)
@@ -125,13 +124,12 @@ void CFileReader::ReadHiddenStream(Section& section, std::int64_t position) {
     if (m_kind == XRefKind::Table) m_kind = XRefKind::Hybrid;
 }
 
-// Where a linearized file ended when it was made, in the input; 0 for other files.
-std::int64_t CFileReader::FindLinearizedEnd() {
+// As long as the file was when it was made so.
+bool CFileReader::IsLinearized() {
     const CSilence silence(m_file);
     const CObjectPtr first = m_parser->ReadIndirectObjectAt(0);
-    const std::int64_t length = first["Linearized"].GetReal() >= 1 ? first["L"].GetInteger64() : 0;
-    const std::int64_t header = m_file.GetParts().header.position;
-    return length > 0 && length <= m_file.GetStream()->GetLength() - header ? header + length : 0;
+    const std::int64_t length = m_file.GetStream()->GetLength() - m_file.GetParts().header.position;
+    return first["Linearized"].GetReal() >= 1 && first["L"].GetInteger64() == length;
 }
 
 void CFileReader::TakeTrailer(const CObjectPtr& trailer, bool isLinearized) {

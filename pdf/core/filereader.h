@@ -46,17 +46,16 @@ private:
     enum class XRefKind { Unknown, Table, Stream, Hybrid };
     struct Section {
         std::int64_t position = 0;
-        std::int64_t end = 0;    // in the input; what stands behind it belongs to no older revision
         CObjectPtr stream;       // none for a classic table
         CObjectPtr hiddenStream; // what a hybrid file shows only to readers that know such streams
         std::int64_t hiddenPosition = 0;
     };
 
     bool ReadHeader(FileMarker marker);
-    bool ReadSections(std::vector<Section>& sections);
+    bool ReadSections(std::int64_t newest, std::vector<Section>& sections);
     void ReadHiddenStream(Section& section, std::int64_t position);
     bool ApplySections(const std::vector<Section>& sections);
-    [[nodiscard]] std::int64_t FindLinearizedEnd();
+    [[nodiscard]] bool IsLinearized();
     void TakeTrailer(const CObjectPtr& trailer, bool isLinearized);
     void TakeLateId();
     void CheckId();

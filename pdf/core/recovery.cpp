@@ -80,7 +80,7 @@ void CRecoveryScan::Run(CXRefTable& found, std::int64_t position) {
         if (isTrailerOpen)
             m_trailers.back().end = std::min(next, m_trailers.back().begin + kLongestDictionary);
         isTrailerOpen = false;
-        if (next == CLiteralSearch::kNone) return;
+        if (next == CLiteralSearch::kNone) break;
         if (next == object) {
             position = object + static_cast<std::int64_t>(kObject.size());
             EnterObject(object, found);
@@ -92,6 +92,7 @@ void CRecoveryScan::Run(CXRefTable& found, std::int64_t position) {
             isTrailerOpen = true;
         }
     }
+    LeaveCutObject(found);
 }
 
 // "12 0 obj"; `endobj` ends the object instead.
@@ -114,7 +115,19 @@ void CRecoveryScan::EnterObject(std::int64_t keyword, CXRefTable& found) {
     if (position < 0) return;
     m_object = {*number, position};
     m_objectValue = keyword + static_cast<std::int64_t>(kObject.size());
+    m_replaced = found.GetEntry(*number);
     found.SetEntry(*number, *generation, position);
+}
+
+// An object that the end of the file cuts off gives way to a whole one, wherever that stands. One that only
+// lost its `endobj` has a trailer behind it.
+void CRecoveryScan::LeaveCutObject(CXRefTable& found) const {
+    const bool hasTrailer = !m_trailers.empty() && m_trailers.back().begin > m_objectValue;
+    if (m_object.number == 0 || hasTrailer) return;
+    if (m_replaced.kind != CXRefTable::Kind::Unknown)
+        found.SetEntry(m_object.number, m_replaced);
+    else
+        found.SetEntry(m_object.number, found.GetEntry(m_object.number).generation, m_object.position, 0);
 }
 
 // From the keyword to the end of the data; behind the keyword when it begins no stream.
@@ -138,8 +151,9 @@ std::int64_t CRecoveryScan::SkipStream(std::int64_t keyword) {
     if (facts.type == "XRef") m_trailers.push_back({m_objectValue, keyword});
     if (facts.type == "ObjStm") m_objectStreams.push_back(m_object);
     const std::int64_t data = m_objectValue + facts.dataOffset;
-    m_object.number = 0;
-    return data + m_streamEnds.FindLength(data, facts.length);
+    const std::int64_t end = data + m_streamEnds.FindLength(data, facts.length);
+    if (end < m_window->GetLength()) m_object.number = 0;
+    return end;
 }
 
 } // namespace PDF

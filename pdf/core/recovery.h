@@ -10,7 +10,7 @@ namespace PDF {
 
 // Reads a whole file once, looking only for the keywords that objects, streams and trailers begin with. The
 // data of streams are skipped: what looks like an object there is none. Where a number occurs more than once,
-// the last one holds.
+// the last one holds. What the end of the file cuts off is entered as the oldest word on its object.
 //
 // Positions of objects count from the header, those of ranges from the start of the input.
 class CRecoveryScan {
@@ -34,6 +34,7 @@ public:
 
 private:
     void EnterObject(std::int64_t keyword, CXRefTable& found);
+    void LeaveCutObject(CXRefTable& found) const;
     [[nodiscard]] std::int64_t SkipStream(std::int64_t keyword);
 
     std::shared_ptr<CFileWindow> m_window;
@@ -41,6 +42,7 @@ private:
     std::int64_t m_headerOffset;
     Place m_object;                 // the one that the scan is in; number 0 when it is in none
     std::int64_t m_objectValue = 0; // where its value begins
+    CXRefTable::Entry m_replaced;   // what was known of it before
     std::vector<Range> m_trailers;
     std::vector<Place> m_objectStreams;
 };

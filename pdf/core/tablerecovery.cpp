@@ -7,23 +7,16 @@
 #include "pdf/core/fileparts.h"
 
 #include <algorithm>
-#include <unordered_set>
 #include <utility>
 
 namespace PDF {
 
-bool CTableRecovery::HasUnlistedObjects(std::int64_t position) const {
+bool CTableRecovery::HasObjectsBehind(std::int64_t position) const {
     const CFileParts& parts = m_file.GetParts();
-    // A section needs no row of its own.
-    const std::unordered_set<std::int64_t> sections(m_history.sections.begin(), m_history.sections.end());
     CXRefTable found(m_file);
     CRecoveryScan(parts.source->input, parts.header.position).Run(found, position);
-    for (std::uint32_t number = 1; number < found.GetCount(); ++number) {
-        const CXRefTable::Entry& entry = found.GetEntry(number);
-        if (entry.kind == CXRefTable::Kind::Used && parts.table.GetPosition(number) != entry.position &&
-            !sections.contains(entry.position))
-            return true;
-    }
+    for (std::uint32_t number = 1; number < found.GetCount(); ++number)
+        if (found.GetAge(number) > 0) return true;
     return false;
 }
 
@@ -71,10 +64,10 @@ void CTableRecovery::EnterObjectStreams(CFileParser& parser) {
     for (const CRecoveryScan::Place& place : std::exchange(m_objectStreams, {})) {
         if (m_found.GetPosition(place.number) != place.position) continue; // replaced by a later object
         const CObjectPtr stream = parser.ReadIndirectObjectAt(place.position);
+        const std::int64_t age = m_found.GetAge(place.number);
         std::uint32_t index = 0;
         for (const std::uint32_t number : CObjectStream::ReadNumbers(stream)) {
-            if (m_found.GetAge(number) < place.position)
-                m_found.SetCompressedEntry(number, place.number, index);
+            if (m_found.GetAge(number) < age) m_found.SetCompressedEntry(number, place.number, index);
             ++index;
         }
     }

@@ -24,8 +24,8 @@ public:
 
     void SetHistory(History history) { m_history = std::move(history); }
 
-    // Whether objects stand behind a position in the input that no section knows.
-    [[nodiscard]] bool HasUnlistedObjects(std::int64_t position) const;
+    // Whether whole objects stand behind a position in the input.
+    [[nodiscard]] bool HasObjectsBehind(std::int64_t position) const;
     // Looks for the object once more. False when it isn't elsewhere, or was deleted or replaced.
     bool RecoverObject(std::uint32_t number, CFileParser& parser);
 

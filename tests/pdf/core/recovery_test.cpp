@@ -34,6 +34,8 @@ std::string Update(std::string text, std::string_view value) {
 }
 
 const std::string kFile = SpellFile({"<</Type/Catalog/Pages 2 0 R/Deleted 3 0 R>>", "(old)", "(deleted)"});
+// Makes what is appended so long that no reader finds the `startxref` before it.
+const std::string kLong = "%" + std::string(4096, 'x');
 
 std::string ReadObject(const std::string& text, std::uint32_t number) {
     CFile file;
@@ -44,7 +46,7 @@ std::string ReadObject(const std::string& text, std::uint32_t number) {
 } // namespace
 
 TEST(DamagedFiles, NeverFallBackToAnOlderRevision) {
-    const std::string updated = Update(kFile, "(new)");
+    const std::string updated = Update(kFile, "(new)" + kLong);
     const std::size_t section = updated.rfind("xref\n0 1");
     const struct {
         const char* what;
@@ -64,6 +66,33 @@ TEST(DamagedFiles, NeverFallBackToAnOlderRevision) {
     };
     for (const auto& c : cases) EXPECT_EQ(ReadObject(c.text, 2), "new") << c.what;
     EXPECT_EQ(ReadObject(Replace(updated, "2 0 obj", "2 0 oxj", true), 2), "") << "nothing is left of it";
+}
+
+// Programs write over longer files and leave their ends; saves and transfers break off.
+TEST(DamagedFiles, AreNotChangedByLeftovers) {
+    const std::string updated = Update(kFile, "(new)");
+    const std::string lost = Replace(kFile, "startxref", "");
+    const std::string compressed = Replace(SpellCompressedFile(), "startxref", "");
+    const struct {
+        const char* what;
+        std::string text;
+        std::string value = "old";
+        bool isSound = true;
+    } cases[] = {
+        {"whole objects", kFile + "/X 1>>\nendobj\n2 0 obj\n(left over)\nendobj\n1 0 obj\n<</Type"},
+        {"an update without its section", updated.substr(0, updated.rfind("xref\n0 1"))},
+        {"a long object that is cut", kFile + "2 0 obj\n(cut" + kLong},
+        {"no table, and a cut object", lost + "2 0 obj\n(cut", "old", false},
+        {"no table, and a cut stream", lost + "2 0 obj\n<</Length 9>>stream\ncut", "old", false},
+        {"no table, and a cut object that was compressed", compressed + "2 0 obj\n(cut", "compressed", false},
+    };
+    for (const auto& c : cases) {
+        CErrorRecorder errors;
+        CFile file(&errors);
+        ASSERT_TRUE(file.Open(MakeMemory(c.text))) << c.what;
+        EXPECT_EQ(errors.codes.empty(), c.isSound) << c.what;
+        EXPECT_EQ(file.GetObject(2).GetString().GetBytes(), c.value) << c.what;
+    }
 }
 
 TEST(DamagedFiles, AreReadAsTheirWritersMeantThem) {
@@ -107,7 +136,7 @@ TEST(DamagedFiles, KeepWhatWasDeletedAway) {
     const std::string head = "0 4\n0000000000 65535 f \n";
     const std::string newHead = "0 1\n0000000003 65535 f \n";
     const std::string updated = Update(kFile, "(new)");
-    const std::string twice = Update(updated, "(newest)");
+    const std::string twice = Update(updated, "(newest)" + kLong);
     const struct {
         const char* what;
         std::string text;
