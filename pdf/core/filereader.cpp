@@ -299,17 +299,22 @@ bool CFileReader::LoadObject(CIndirectObject& object) {
 }
 
 bool CFileReader::ReadCompressedObject(CIndirectObject& object) {
-    CXRefTable& table = m_file.GetParts().table;
-    const CXRefTable::Entry& entry = table.GetEntry(object.GetId().number);
+    const CXRefTable::Entry& entry = m_file.GetParts().table.GetEntry(object.GetId().number);
     const std::uint32_t index = entry.streamIndex;
     // The reader must outlive the cache's interest in it: reading may fetch other object streams.
-    const std::shared_ptr<CObjectStream> stream = m_objectStreams.Get(entry.streamNumber, [&] {
-        const bool isPlain = table.GetEntry(entry.streamNumber).kind == CXRefTable::Kind::Used;
-        return isPlain ? table.GetObject(entry.streamNumber, 0) : CObjectPtr();
-    });
+    const std::shared_ptr<CObjectStream> stream =
+        m_objectStreams.Get(entry.streamNumber, [&] { return GetObjectStream(entry.streamNumber); });
     if (stream && stream->ReadObject(object, index)) return true;
     m_file.Report(std::make_unique<CError>(PDF_W_XREFOFF, object.GetId().number));
     return false;
+}
+
+// Some tables list what is in a stream, but not the stream itself.
+CObjectPtr CFileReader::GetObjectStream(std::uint32_t number) {
+    CXRefTable& table = m_file.GetParts().table;
+    const auto isPlain = [&] { return table.GetEntry(number).kind == CXRefTable::Kind::Used; };
+    if (!isPlain() && RecoverObject(number)) m_file.Report(std::make_unique<CError>(PDF_W_XREFOFF, number));
+    return isPlain() ? table.GetObject(number, 0) : CObjectPtr();
 }
 
 } // namespace PDF

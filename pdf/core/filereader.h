@@ -64,6 +64,7 @@ private:
     bool FindRoot();
     bool RebuildTable();
     bool ReadCompressedObject(CIndirectObject& object);
+    [[nodiscard]] CObjectPtr GetObjectStream(std::uint32_t number);
 
     CFile& m_file;
     std::unique_ptr<CFileParser> m_parser;

@@ -247,7 +247,12 @@ TEST(HybridFiles, ShowTheirHiddenObjects) {
     text += "xref\n0 2\n0000000002 65535 f \n0000000009 00000 n \n2 2\n0000000000 00000 f \n00000000" +
             std::to_string(objects) + " 00000 n \ntrailer\n<</Size 5/Root 1 0 R/XRefStm " +
             std::to_string(hidden) + ">>\nstartxref\n" + std::to_string(section) + "\n%%EOF\n";
-    EXPECT_EQ(ReadObject(text, 2), "hidden");
+    const std::string unlisted = Replace(Replace(text, "/XRefStm", "/X"), " n \ntrailer", " f \ntrailer");
+    for (const std::string& variant : {text, unlisted}) {
+        CFile file;
+        ASSERT_TRUE(file.Open(MakeMemory(variant)));
+        EXPECT_EQ(file.GetRoot()["Pages"].GetString().GetBytes(), "hidden") << variant;
+    }
 }
 
 TEST(FilesWithoutSections, OpenByAScan) {
