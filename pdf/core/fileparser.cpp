@@ -14,6 +14,7 @@ namespace {
 
 constexpr int kMostWhiteSpace = 1024;
 constexpr std::size_t kMarkerLength = 5; // "%PDF-"
+constexpr std::string_view kEndOfFile = "%%EOF";
 
 } // namespace
 
@@ -65,7 +66,7 @@ std::optional<CFileParser::StartXRef> CFileParser::FindStartXRef() {
     CScanner& scanner = GetScanner();
     if (!scanner.SeekToEnd()) return {};
     const std::int64_t end = scanner.GetPos();
-    const std::int64_t marker = scanner.FindLiteralBackward("%%EOF");
+    const std::int64_t marker = scanner.FindLiteralBackward(kEndOfFile);
     if (marker >= 0 && IsPDFA()) {
         std::string line;
         scanner.ReadLine(line, 20);
@@ -80,6 +81,14 @@ std::optional<CFileParser::StartXRef> CFileParser::FindStartXRef() {
         return StartXRef{scanner.GetInteger(), scanner.GetPos()};
     ReportCode(PDF_E_STARTXREF);
     return {};
+}
+
+bool CFileParser::HasUpdateBehind(std::int64_t position) {
+    CScanner& scanner = GetScanner();
+    const std::int64_t marker = scanner.SetPos(position) ? scanner.FindLiteral(kEndOfFile) : -1;
+    CObjectId id;
+    return marker >= 0 && scanner.SetPos(marker + static_cast<std::int64_t>(kEndOfFile.size())) &&
+           ReadObjectHeader(Tell(), false, id);
 }
 
 bool CFileParser::ReadXRefSection(std::int64_t position, CXRefTable& table) {

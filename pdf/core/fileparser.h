@@ -38,6 +38,8 @@ public:
     [[nodiscard]] std::optional<Header> ReadHeader(FileMarker marker);
     // The last one in the file.
     [[nodiscard]] std::optional<StartXRef> FindStartXRef();
+    // Whether an object begins right behind the end-of-file marker that follows a position in the input.
+    [[nodiscard]] bool HasUpdateBehind(std::int64_t position);
     // A classic section. False, without a report, when a cross-reference stream stands there.
     bool ReadXRefSection(std::int64_t position, CXRefTable& table);
     bool ReadXRefStream(const CObjectPtr& stream, std::int64_t position, CXRefTable& table);

@@ -53,11 +53,11 @@ bool CFileReader::Open() {
     const bool hasWrongNumbers = !hasObjectZero && m_parser->HasMisnumberedRows();
     history.hasWrongNumbers = hasWrongNumbers;
     m_recovery.SetHistory(std::move(history));
-    // Near the end of the file `startxref` is right, and objects behind it are what a longer file has left,
-    // or an update that was never finished. Far from it, it is that of an older revision.
+    // Near the end of the file `startxref` is right, and what stands behind it is an update that was never
+    // finished, or what a longer file has left. The latter may be long.
     const bool isOutdated = start && m_file.GetStream()->GetLength() - start->end > kLongestTail &&
-                            m_recovery.HasObjectsBehind(start->end);
-    if (isOutdated) m_parser->ReportDamage(PDF_W_CORRUPT, start->section, "objects behind the last section");
+                            m_parser->HasUpdateBehind(start->end);
+    if (isOutdated) m_parser->ReportDamage(PDF_W_CORRUPT, start->section, "an update without its section");
 
     DropUndefinedObjects();
     m_isTableComplete = true;

@@ -67,10 +67,11 @@ CStreamFacts ReadStreamFacts(std::string_view text, std::size_t keyword) {
 CRecoveryScan::CRecoveryScan(const BSE::CByteStreamPtr& input, std::int64_t headerOffset)
     : m_window(std::make_shared<CFileWindow>(input)), m_streamEnds(m_window), m_headerOffset(headerOffset) {}
 
-void CRecoveryScan::Run(CXRefTable& found, std::int64_t position) {
+void CRecoveryScan::Run(CXRefTable& found) {
     CLiteralSearch objects(m_window, kObject);
     CLiteralSearch streams(m_window, kStream);
     CLiteralSearch trailers(m_window, kTrailer);
+    std::int64_t position = 0;
     bool isTrailerOpen = false;
     while (true) {
         const std::int64_t object = objects.Find(position);

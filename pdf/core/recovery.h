@@ -26,8 +26,7 @@ public:
 
     CRecoveryScan(const BSE::CByteStreamPtr& input, std::int64_t headerOffset);
 
-    // From a position in the input on.
-    void Run(CXRefTable& found, std::int64_t position = 0);
+    void Run(CXRefTable& found);
     // What may be trailer dictionaries, those of cross-reference streams included, in the order of the file.
     [[nodiscard]] const std::vector<Range>& GetTrailers() const { return m_trailers; }
     [[nodiscard]] const std::vector<Place>& GetObjectStreams() const { return m_objectStreams; }

@@ -11,15 +11,6 @@
 
 namespace PDF {
 
-bool CTableRecovery::HasObjectsBehind(std::int64_t position) const {
-    const CFileParts& parts = m_file.GetParts();
-    CXRefTable found(m_file);
-    CRecoveryScan(parts.source->input, parts.header.position).Run(found, position);
-    for (std::uint32_t number = 1; number < found.GetCount(); ++number)
-        if (found.GetAge(number) > 0) return true;
-    return false;
-}
-
 bool CTableRecovery::RecoverObject(std::uint32_t number, CFileParser& parser) {
     Scan();
     EnterObjectStreams(parser);

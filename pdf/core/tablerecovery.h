@@ -24,8 +24,6 @@ public:
 
     void SetHistory(History history) { m_history = std::move(history); }
 
-    // Whether whole objects stand behind a position in the input.
-    [[nodiscard]] bool HasObjectsBehind(std::int64_t position) const;
     // Looks for the object once more. False when it isn't elsewhere, or was deleted or replaced.
     bool RecoverObject(std::uint32_t number, CFileParser& parser);
 
