@@ -72,23 +72,40 @@ std::optional<CFileParser::StartXRef> CFileParser::FindStartXRef() {
         scanner.ReadLine(line, 20);
         Expect(scanner.GetPos() == end, PDF_W_EOFDATA);
     }
-    scanner.SetPos(end);
-    const std::int64_t last = scanner.FindLiteralBackward("startxref");
-    if (last > marker || marker < 0) ReportCode(PDF_E_EOF);
-    if (last >= 0 && scanner.GetToken() && scanner.GetType() == TTokenType::StartXRef && scanner.GetToken() &&
+    const auto last = ReadStartXRef(end);
+    if (marker < 0 || (last && last->begin > marker)) ReportCode(PDF_E_EOF);
+    if (last && !HasObjectOrSection(last->section)) {
+        // A longer file that stood here before may have left it.
+        const auto older = ReadStartXRef(last->begin);
+        if (older && HasObjectOrSection(older->section) && !HasUpdateBehind(older->end)) return older;
+    }
+    if (!last) ReportCode(PDF_E_STARTXREF);
+    return last;
+}
+
+// The last one in front of a position in the input.
+std::optional<CFileParser::StartXRef> CFileParser::ReadStartXRef(std::int64_t before) {
+    CScanner& scanner = GetScanner();
+    const std::int64_t begin = scanner.SetPos(before) ? scanner.FindLiteralBackward("startxref") : -1;
+    if (begin >= 0 && scanner.GetToken() && scanner.GetType() == TTokenType::StartXRef &&
+        scanner.GetToken() &&
         (scanner.GetType() == TTokenType::Integer || scanner.GetType() == TTokenType::Real) &&
         scanner.GetInteger() >= 0)
-        return StartXRef{scanner.GetInteger(), scanner.GetPos()};
-    ReportCode(PDF_E_STARTXREF);
+        return StartXRef{scanner.GetInteger(), begin, scanner.GetPos()};
     return {};
+}
+
+bool CFileParser::HasObjectOrSection(std::int64_t position) {
+    CObjectId id;
+    if (!Seek(position) || !GetScanner().GetToken()) return false;
+    return GetScanner().GetType() == TTokenType::XRef || ReadObjectHeader(position, false, id);
 }
 
 bool CFileParser::HasUpdateBehind(std::int64_t position) {
     CScanner& scanner = GetScanner();
     const std::int64_t marker = scanner.SetPos(position) ? scanner.FindLiteral(kEndOfFile) : -1;
-    CObjectId id;
     return marker >= 0 && scanner.SetPos(marker + static_cast<std::int64_t>(kEndOfFile.size())) &&
-           ReadObjectHeader(Tell(), false, id);
+           HasObjectOrSection(Tell());
 }
 
 bool CFileParser::ReadXRefSection(std::int64_t position, CXRefTable& table) {

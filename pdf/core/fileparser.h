@@ -26,7 +26,8 @@ public:
     };
     struct StartXRef {
         std::int64_t section = 0; // where it leads
-        std::int64_t end = 0;     // behind it, in the input
+        std::int64_t begin = 0;   // its own place in the input
+        std::int64_t end = 0;
     };
     struct Trailer {
         CObjectPtr dictionary; // of a cross-reference stream the stream object
@@ -36,9 +37,10 @@ public:
     explicit CFileParser(CFile& file);
 
     [[nodiscard]] std::optional<Header> ReadHeader(FileMarker marker);
-    // The last one in the file.
+    // The last one that the file's writer meant.
     [[nodiscard]] std::optional<StartXRef> FindStartXRef();
-    // Whether an object begins right behind the end-of-file marker that follows a position in the input.
+    // Whether one begins right behind the end-of-file marker that follows a position in the input. What
+    // longer files have left begins anywhere.
     [[nodiscard]] bool HasUpdateBehind(std::int64_t position);
     // A classic section. False, without a report, when a cross-reference stream stands there.
     bool ReadXRefSection(std::int64_t position, CXRefTable& table);
@@ -58,6 +60,8 @@ public:
     void ReportDamage(std::uint32_t code, std::int64_t position, std::string_view reason);
 
 private:
+    [[nodiscard]] std::optional<StartXRef> ReadStartXRef(std::int64_t before);
+    [[nodiscard]] bool HasObjectOrSection(std::int64_t position);
     bool ReadXRefTableFast(std::int64_t section, CXRefTable& table);
     bool ReadXRefTable(std::int64_t section, CXRefTable& table);
     std::int64_t GetTrueFirst(std::int64_t first, std::int64_t count);

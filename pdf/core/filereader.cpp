@@ -54,7 +54,7 @@ bool CFileReader::Open() {
     history.hasWrongNumbers = hasWrongNumbers;
     m_recovery.SetHistory(std::move(history));
     // Near the end of the file `startxref` is right, and what stands behind it is an update that was never
-    // finished, or what a longer file has left. The latter may be long.
+    // finished, or what a longer file has left. Far from it, only the latter leaves it right.
     const bool isOutdated = start && m_file.GetStream()->GetLength() - start->end > kLongestTail &&
                             m_parser->HasUpdateBehind(start->end);
     if (isOutdated) m_parser->ReportDamage(PDF_W_CORRUPT, start->section, "an update without its section");
