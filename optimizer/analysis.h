@@ -48,8 +48,8 @@ struct CImageRecord {
     // Drawn half transparent, through a soft mask or blended with what is below it. It must stay one image
     // then: of two that lie on each other, the lower one would show through.
     bool isBlended = false;
-    // Drawn on a larger image just before it wherever it is, as the pictures of a page in layers are.
-    bool liesOnLargerImage = false;
+    // Its place on other images, or below them, tells that an earlier save has made it out of a scan.
+    bool isEarlierWork = false;
 
     [[nodiscard]] bool IsVisible() const { return x0 < x1 && y0 < y1; }
     void Add(const CImageRecord& other) { // one more place
@@ -62,7 +62,7 @@ struct CImageRecord {
         isDrawnByCopies |= other.isDrawnByCopies;
         isUncut |= other.isUncut;
         isBlended |= other.isBlended;
-        liesOnLargerImage &= other.liesOnLargerImage;
+        isEarlierWork |= other.isEarlierWork;
     }
 };
 

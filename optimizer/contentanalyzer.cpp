@@ -53,6 +53,17 @@ bool ShowsSameColors(const CColorSpace& space, const CColorSpace& device) {
     return true;
 }
 
+bool IsPictureOn(const BSE::CRect& page, const BSE::CRect& area) {
+    // The share of the page that a picture covers at most. With a higher one, scans that lie on another of
+    // their own size count as pictures, and stay as large as they are; a lower one fails to know large
+    // pictures.
+    constexpr double most = 0.9;
+    const auto& [left, bottom, right, top] = page;
+    const double x = (area.x1 + area.x2) / 2, y = (area.y1 + area.y2) / 2; // for edges are rounded
+    const bool isSmaller = (area.x2 - area.x1) * (area.y2 - area.y1) < most * (right - left) * (top - bottom);
+    return isSmaller && x > left && x < right && y > bottom && y < top;
+}
+
 std::array<bool, 3> GetBlending(const CRareState& state) {
     return {state.fillAlpha < 1, state.softMask != nullptr, state.blendMode != TBlendMode::Normal};
 }
@@ -440,7 +451,6 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         .resolutionY = height * 72.0 / std::hypot(place.c, place.d),
         .isDrawnByCopies = m_place.isCopied,
         .isBlended = GetBlending(GetState().GetRare()) != std::array<bool, 3>{},
-        .liesOnLargerImage = StackImage(place),
     };
     m_findings.drawsImages = true;
     const auto [record, isNew] = m_analysis.results.images.try_emplace(representative.GetObjNumber(), use);
@@ -448,21 +458,31 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         m_analysis.AddParts(representative);
     else
         record->second.Add(use);
+    FindEarlierWork(image, record->second, use.resolutionX);
 }
 
-bool COptContentAnalyzer::StackImage(const BSE::CTransformMatrix& place) {
-    // The share of the lower image that a picture on it covers at most. With a higher one, scans that lie on
-    // a background of their own size count as pictures, and stay as large as they are; a lower one fails to
-    // know large pictures.
-    constexpr double most = 0.9;
+// A save leaves scans in layers, which are a coarse image and a masked one at the same place, or in one piece
+// in JPEG 2000. Where that did harm, pictures lie on them. Those on one piece are cut out of it, and have its
+// resolution.
+void COptContentAnalyzer::FindEarlierWork(const CImage& image, CImageRecord& record, double resolution) {
+    // Pixels an inch below which a background is as coarse as a save makes it. With a higher limit, layers of
+    // other programs stay as large as they are; with a lower one, ours lose a little with each save.
+    constexpr double coarse = 90;
+    constexpr double rounding = 0.01; // pictures end a little within their places
     BSE::CRect area{0, 0, 1, 1};
-    area.Transform(place);
-    const auto& [left, bottom, right, top] = m_lowestImage;
-    const double x = (area.x1 + area.x2) / 2, y = (area.y1 + area.y2) / 2; // for edges are rounded
-    const bool isSmaller = (area.x2 - area.x1) * (area.y2 - area.y1) < most * (right - left) * (top - bottom);
-    if (isSmaller && x > left && x < right && y > bottom && y < top) return true;
-    m_lowestImage = area;
-    return false;
+    area.Transform(GetState().ctm);
+    CLowestImage& lowest = m_lowestImage;
+    if (lowest.record && area == lowest.area && image.GetMask().IsStream()) {
+        lowest.isBackground = true;
+        if (lowest.resolution < coarse) record.isEarlierWork = lowest.record->isEarlierWork = true;
+        return;
+    }
+    const bool isCutOut =
+        lowest.isInOnePiece && std::abs(resolution - lowest.resolution) < rounding * resolution;
+    if ((lowest.isBackground || isCutOut) && IsPictureOn(lowest.area, area))
+        record.isEarlierWork = true;
+    else
+        lowest = {area, &record, resolution, image.GetCompression() == eComprJPEG2000};
 }
 
 void COptContentAnalyzer::ShowString(std::string_view text) {

@@ -15,6 +15,8 @@
 
 namespace PDF {
 
+class CImage;
+
 // Resource dictionaries, each once and in the order that they came in.
 class CResourcesList {
 public:
@@ -126,7 +128,7 @@ private:
     void UseColor(std::string_view pattern, const CPaint& paint);
     void AddPoint(double x, double y);
     [[nodiscard]] BSE::CRect GetVisibleBox(const BSE::CTransformMatrix& space) const;
-    bool StackImage(const BSE::CTransformMatrix& place); // whether it lies on a larger one
+    void FindEarlierWork(const CImage& image, CImageRecord& record, double resolution);
     void FindDefaultSpaces(const CResources& resources);
     void AnalyzePattern(std::string_view name, const CObjectPtr& pattern);
     void AnalyzeGlyphs(const CFont& font);
@@ -146,7 +148,13 @@ private:
     const CContentPlace m_place;
     CFindings m_findings;
     // All in the space that the content starts from.
-    BSE::CRect m_lowestImage; // around the last one that didn't lie on another
+    struct CLowestImage {
+        BSE::CRect area;
+        CImageRecord* record = nullptr;
+        double resolution = 0;
+        bool isInOnePiece = false; // if it is a scan that an earlier save has made
+        bool isBackground = false; // of one in layers
+    } m_lowestImage;               // the last one that belongs to none below it
     BSE::CRect m_clip;
     std::optional<BSE::CRect> m_path;
     bool m_isClipPending = false;

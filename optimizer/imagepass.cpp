@@ -59,16 +59,12 @@ std::uint32_t GetAllowed(const COptions& options, CImage& image) {
 }
 
 // Images lose a little more each time that they are coded again. That has to save at least one of so many
-// parts: of photographs a twentieth; half of what may be a layer or picture of an earlier save. That save has
-// weighed it, like the pages with kPriceAsWeighed in mrc/scan.cpp, and a smaller gain would only
-// undo its choice. What else is done to scans has its prices there, too.
+// parts: of photographs a twentieth; half of what an earlier save may have weighed, like the pages with
+// kPriceAsWeighed in mrc/scan.cpp, as a smaller gain would only undo its choice; and all of what it has
+// surely made, which therefore stays. What else is done to scans has its prices there, too.
 constexpr std::uint64_t kLeastGainOfPhotograph = 20;
-constexpr std::uint64_t kLeastGainOfEarlierWork = 2;
-
-std::uint64_t GetLossyLimit(Compression source, bool isEarlierWork, std::uint64_t limit) {
-    if (!IsLossy(source)) return limit;
-    return limit - limit / (isEarlierWork ? kLeastGainOfEarlierWork : kLeastGainOfPhotograph);
-}
+constexpr std::uint64_t kLeastGainOfWeighed = 2;
+constexpr std::uint64_t kLeastGainOfEarlierWork = 1;
 
 // Coordinates on a map, and other versions to be printed in its place, count on the unit square that it fills
 // (ISO 32000-2, table 87). They would be wrong for a part of it, or for one of its layers, unless they go.
@@ -130,12 +126,6 @@ bool ConvertColors(CImage& image, std::int32_t conversion) {
     return conversion == eConvGray && image.ConvertToGray();
 }
 
-// Whether an earlier save has made the image for a place where layers did harm. Coded in its turn, it would
-// lose a little with each save.
-bool IsEarlierPicture(Compression source, const CImageRecord& use, const COptions& options) {
-    return use.liesOnLargerImage && IsLossy(source) && source == options.mrcPictCompression;
-}
-
 void TraceCrop(std::uint32_t number, const CImageRecord& use) {
     constexpr auto kDetail = BSE::TraceSeverity::Detail;
     BSE::Trace(kDetail, "Kalvexor", "Image %d: %d x %d", number, use.width, use.height);
@@ -158,9 +148,9 @@ struct CImagePass::CWork {
     bool hasOtherMasks = false;
     bool isChanged = false;
     bool isOneColor = false;
-    bool isConverted = false;   // scaled, or in other colours: the user wants that even where it saves little
-    bool isEarlierWork = false; // maybe a layer or picture of an earlier save: it would lose with each one
-    CImage scan = {};           // at its full resolution, if it may be split into layers
+    bool isConverted = false; // scaled, or in other colours: the user wants that even where it saves little
+    std::uint64_t leastGain = kLeastGainOfPhotograph; // by another loss
+    CImage scan = {}; // at its full resolution, if it may be split into layers
     std::optional<CImageLayers> layers = {};
 
     // Whether it was cropped so far that what an earlier save has made of it no longer counts.
@@ -331,18 +321,18 @@ void CImagePass::Simplify(CWork& work) {
     const bool isSplit =
         (GetAllowed(m_options, image) & kSplitIntoLayers) != 0 && mayBeCut && !work.use.isBlended;
     if (!isSplit) return;
+    const bool isEarlierWork = work.use.isEarlierWork && IsLossy(work.source);
+    if (isEarlierWork && !work.IsMuchSmaller()) {
+        work.leastGain = kLeastGainOfEarlierWork;
+        return;
+    }
     // Layers are never CMYK. They keep their colours where the whole image might keep them as well.
     const bool isForCMYK = image.HasColor() && m_options.colorConversion == eConvCMYK;
     const TIFF::ScanKind kind = GetScanKind(image, work.use.resolutionX, work.use.resolutionY, m_options);
-    const bool isEarlierPicture = IsEarlierPicture(work.source, work.use, m_options);
     if (kind == TIFF::ScanKind::Other) return;
-    if (isEarlierPicture && !work.IsMuchSmaller()) {
-        work.isEarlierWork = true;
-        return;
-    }
-    if (isEarlierPicture || kind == TIFF::ScanKind::Picture || (isForCMYK && m_options.forceRecompression)) {
+    if (isEarlierWork || kind == TIFF::ScanKind::Picture || (isForCMYK && m_options.forceRecompression)) {
         work.allowed |= GetBit(static_cast<Compression>(m_options.mrcPictCompression));
-        work.isEarlierWork = work.IsWeighed();
+        if (work.IsWeighed()) work.leastGain = kLeastGainOfWeighed;
         return;
     }
     work.scan = MakeCopy(image.GetObject());
@@ -440,8 +430,8 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     const std::uint64_t limit =
         mayStay ? GetSizeWithEntries(original.GetObject()) : std::numeric_limits<std::uint64_t>::max();
     CImageCodings codings = GetCodings(work.use, allowed);
-    const bool losesAnyway = work.isConverted && !work.isEarlierWork;
-    codings.lossyLimit = losesAnyway ? limit : GetLossyLimit(work.source, work.isEarlierWork, limit);
+    const bool isLossWanted = !mayStay || (work.isConverted && work.leastGain == kLeastGainOfPhotograph);
+    codings.lossyLimit = isLossWanted || !IsLossy(work.source) ? limit : limit - limit / work.leastGain;
     std::optional<CCodedImage> coded = HasPalette(work.image) ? EncodePalette(work, codings, limit)
                                                               : EncodeSmallest(work.image, codings, limit);
     if (work.scan)

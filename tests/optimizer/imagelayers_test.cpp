@@ -204,35 +204,55 @@ TEST(ImageLayers, ImagesThatAreSavedAgainKeepTheirKind) {
     }
 }
 
-// A JPEG on top of a larger image is what a save makes of a place where layers lose something. Anywhere else
-// it is a scan like any other: on a background of its own size, or with a small copy on itself.
+// One colour, and its mask.
+const std::string kLetters[] = {
+    SpellStream("/Subtype/Image/BitsPerComponent 8/ColorSpace/DeviceGray/Width 1/Height 1/Mask 7 0 R", "A"),
+    SpellStream("/Subtype/Image/ImageMask true/Width 800/Height 1", std::string(100, 'A'))};
+
+// What a save makes of places where a page in layers, or in one piece, loses something. Anywhere else an
+// image on another is a scan like any other.
 TEST(ImageLayers, PicturesOfAnEarlierSaveAreNotSplit) {
+    const std::string layers = "/Below Do /Letters Do";
     const struct {
-        const char* placeOfOther;
+        const char* name;
+        std::string before;
         bool isSplit;
         const char* contentAfter = "";
         int visible = 96; // of the page, from the left
-    } cases[] = {{"110 0 0 110 -7 -7", false},
-                 {"110 0 0 110 -7 -7", false, "", 95},
-                 {"110 0 0 110 -7 -7", false, "", 48},
-                 {"96 0 0 96 0 0", true},
-                 {"960 0 0 9 0 0", true},
-                 {"96 0 0 96 0 0", true, " q .2 0 0 .2 0 0 cm /X Do Q"}};
-    const std::string other =
-        SpellStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "A");
-    for (const auto& [placeOfOther, isSplit, contentAfter, visible] : cases) {
-        SCOPED_TRACE(std::string(placeOfOther) + contentAfter + " " + std::to_string(visible));
-        CSaved first({kPage}, {SpellStream("", kContent), MakeImage("/ColorSpace/DeviceGray", MakeScan(1))},
-                     [&](COptions& options) {
-                         options.continuousCompressions = 1 << eComprJPEG;
-                         options.jpegOuterCompression = eComprUnknown;
-                     });
-        const std::string jpeg = ReadText(first.GetPage(1)["Resources"]["XObject"]["X"].GetStream());
+    } cases[] = {
+        {"on layers", "110 0 0 110 -7 -7 cm " + layers, false},
+        {"without a hair", "110 0 0 110 -7 -7 cm " + layers, false, "", 95},
+        {"the half of it", "110 0 0 110 -7 -7 cm " + layers, false, "", 48},
+        {"on layers of its own size", "96 0 0 96 0 0 cm " + layers, true},
+        {"above layers of another place", "960 0 0 9 0 0 cm " + layers, true},
+        {"on a photograph", "110 0 0 110 -7 -7 cm /Below Do", true},
+        {"on a photograph with a smaller one that has a mask",
+         "110 0 0 110 -7 -7 cm /Below Do .5 0 0 .5 0 0 cm /Letters Do", true},
+        {"on a page in one piece", "120 0 0 120 -12 -12 cm /Page Do", false},
+        {"on a photograph in JPEG 2000", "150 0 0 150 -27 -27 cm /Page Do", true},
+        {"with a small copy on itself", "", true, " q .2 0 0 .2 0 0 cm /X Do Q"},
+    };
+    const std::string gray = "/Subtype/Image/BitsPerComponent 8/ColorSpace/DeviceGray";
+    const auto saveAs = [&](Compression compression, const std::string& image) {
+        CSaved saved({kPage}, {SpellStream("", kContent), image}, [&](COptions& options) {
+            options.continuousCompressions = 1 << compression;
+            options.jpegOuterCompression = eComprUnknown;
+        });
+        return ReadText(saved.GetPage(1)["Resources"]["XObject"]["X"].GetStream());
+    };
+    const std::string jpeg = saveAs(eComprJPEG, MakeImage("/ColorSpace/DeviceGray", MakeScan(1)));
+    const std::string page =
+        SpellStream(gray + "/Width 500/Height 500/Filter/JPXDecode",
+                    saveAs(eComprJPEG2000, SpellStream(gray + "/Width 500/Height 500",
+                                                       std::string(std::size_t{500} * 500, 'A'))));
+    for (const auto& [name, before, isSplit, contentAfter, visible] : cases) {
+        SCOPED_TRACE(name);
         CSaved second(
             {"/MediaBox[0 0 " + std::to_string(visible) +
-             " 96]/Contents 4 0 R/Resources<</XObject<</X 5 0 R/Other 6 0 R>>>>"},
-            {SpellStream("", "q " + std::string(placeOfOther) + " cm /Other Do Q " + kContent + contentAfter),
-             MakeImage("/ColorSpace/DeviceGray/Filter/DCTDecode", jpeg), other},
+             " 96]/Contents 4 0 R/Resources<</XObject<</X 5 0 R/Letters 6 0 R/Below 8 0 R/Page 9 0 R>>>>"},
+            {SpellStream("", "q " + before + " Q " + kContent + contentAfter),
+             MakeImage("/ColorSpace/DeviceGray/Filter/DCTDecode", jpeg), kLetters[0], kLetters[1],
+             SpellStream(gray + "/Width 1/Height 1", "A"), page},
             [](COptions& options) {
                 options.SetProfile(4);
                 options.jpegOuterCompression = eComprUnknown;
@@ -246,35 +266,44 @@ TEST(ImageLayers, PicturesOfAnEarlierSaveAreNotSplit) {
 }
 
 // They are the images in JPEG 2000, coarse ones or a whole page, and would lose a little with each save. Only
-// a large crop is worth that.
+// a large crop is worth that. Where letters lie on coarse ones, nothing else is, whatever the options allow.
 TEST(ImageLayers, LayersOfAnEarlierSaveStay) {
     const struct {
         std::string samples;
         int side;    // on the page
         int visible; // of that, from the left
         bool isKept;
+        int quality = 50;
+        const char* letters = "";
     } cases[] = {{MakeScan(3), 400, 400, true},
                  {MakeScan(3), 400, 397, true},
                  {MakeScan(3), 250, 250, true},
                  {MakeScan(3), 250, 248, true},
-                 {MakeColoredCloth(), 250, 160, false}};
+                 {MakeColoredCloth(), 250, 160, false},
+                 {MakeScan(3), 400, 400, false, 100},
+                 {MakeScan(3), 400, 400, true, 100, " /Letters Do"},
+                 {MakeScan(3), 250, 250, false, 100, " /Letters Do"}};
     const auto getPage = [](int width, int height) {
         return "/MediaBox[0 0 " + std::to_string(width) + " " + std::to_string(height) +
-               "]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>";
+               "]/Contents 4 0 R/Resources<</XObject<</X 5 0 R/Letters 6 0 R>>>>";
     };
-    for (const auto& [samples, side, visible, isKept] : cases) {
-        SCOPED_TRACE(std::to_string(visible) + " of " + std::to_string(side));
+    for (const auto& [samples, side, visible, isKept, quality, letters] : cases) {
+        SCOPED_TRACE(std::to_string(visible) + " of " + std::to_string(side) + letters);
         const std::string place = std::to_string(side) + " 0 0 " + std::to_string(side) + " 0 0 cm /X Do";
         CSaved first({getPage(side, side)},
                      {SpellStream("", place), MakeImage("/ColorSpace/DeviceRGB", samples)},
-                     [](COptions& options) {
+                     [&](COptions& options) {
                          options.continuousCompressions = 1 << eComprJPEG2000;
-                         options.imageQuality = 50;
+                         options.imageQuality = quality;
                      });
         const std::string data = ReadText(first.GetPage(1)["Resources"]["XObject"]["X"].GetStream());
         CSaved second({getPage(visible, side)},
-                      {SpellStream("", place), MakeImage("/ColorSpace/DeviceRGB/Filter/JPXDecode", data)},
-                      [](COptions& options) { options.SetProfile(4); });
+                      {SpellStream("", place + letters),
+                       MakeImage("/ColorSpace/DeviceRGB/Filter/JPXDecode", data), kLetters[0], kLetters[1]},
+                      [&](COptions& options) {
+                          options.SetProfile(4);
+                          if (*letters) options.continuousCompressions |= kKeepCompression | 1 << eComprJPEG;
+                      });
         EXPECT_EQ(ReadText(second.GetPage(1)["Resources"]["XObject"]["X"].GetStream()) == data, isKept);
     }
 }
