@@ -74,8 +74,9 @@ CFontDescriptor* CFontCache::GetDescriptor(const CObjectPtr& font) {
 }
 
 CFontFile* CFontCache::GetFontFile(const CObjectPtr& descriptor) {
-    const CObjectPtr object = descriptor[CFontDescriptor(descriptor, nullptr).GetFontFileKey()];
-    if (!object) return nullptr;
+    const std::string_view key = CFontDescriptor(descriptor, nullptr).GetFontFileKey();
+    if (key.empty()) return nullptr;
+    const CObjectPtr object = descriptor[key];
     CFontFile*& file = m_filesByObject[object.Get()];
     if (!m_steps) m_steps = std::make_shared<common::Budget>(GetMostSteps(*object.GetFile()));
     if (!file) file = m_files.emplace_back(std::make_unique<CFontFile>(object, m_steps)).get();

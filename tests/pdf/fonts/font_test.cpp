@@ -89,6 +89,7 @@ TEST_F(Fonts, AreWhatTheirProgramIsAndElseWhatTheySay) {
     EXPECT_FALSE(fonts.Get(ParseObject("[1]")));
     EXPECT_EQ(fonts.Get(MakeEmbeddedFont("<</Subtype/Type1/BaseFont/A>>"))->GetType(), FontType::TrueType);
     EXPECT_EQ(fonts.Get(MakeEmbeddedFont("<</Subtype/Type3>>"))->GetType(), FontType::Type3);
+    EXPECT_FALSE(fonts.Get(ParseObject("<</Subtype/Type1/FontDescriptor<</ 5>>>>"))->IsEmbedded());
 
     const CObjectPtr loop = MakeIndirect("<</Subtype/TrueType/DescendantFonts[]>>");
     loop["DescendantFonts"].Add(loop);
