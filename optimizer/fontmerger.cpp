@@ -135,7 +135,10 @@ bool CFontMerger::HaveSameFrame(const CFont& font, const CFont& other) {
         for (const std::string_view key : {"Subtype", "CIDSystemInfo"})
             if (!isEqual(below, otherBelow, key)) return Refuse(std::string(key) + " difference in CIDFont");
         if (!HasGlyphTable(below) || !HasGlyphTable(otherBelow)) return Refuse("invalid CIDToGIDMap");
-        if (!CanJoinGlyphTables(font, other) && !isEqual(below, otherBelow, "CIDToGIDMap"))
+        // The CIDs that a descriptor lists are those of one table.
+        const bool hasList =
+            font.GetDescriptor()->GetObject()["CIDSet"] || other.GetDescriptor()->GetObject()["CIDSet"];
+        if ((hasList || !CanJoinGlyphTables(font, other)) && !isEqual(below, otherBelow, "CIDToGIDMap"))
             return Refuse("difference in CIDToGIDMap");
     }
     return isEqual(font.GetObject(), other.GetObject(), "Encoding") || Refuse("difference in Encoding");

@@ -278,14 +278,12 @@ void CFontPass::DescribeProgram(CFont& font) {
     if (CFont* descendant = font.GetDescendant(); descendant && file.GetObject()["Subtype"])
         descendant->SetEntry("CIDToGIDMap", {});
     for (const std::string_view list : {"CharSet", "CIDSet"}) descriptor.DeleteEntry(list);
-    if ((file.marks & kChanged) == 0) return;
-    if (ListStandardWidths(font)) {
+    if ((file.marks & kChanged) != 0 && ListStandardWidths(font)) {
         ListDingbats(font);
         font.SetName(font.GetSubsetName());
     }
     // ISO 19005-1, 6.3.5; later parts do without.
-    const CVersion version = m_document.GetVersion();
-    if (version.IsPDFA() && version.GetPart() == 1) ListGlyphs(font);
+    if (m_version.IsPDFA() && m_version.GetPart() == 1 && font.IsSubset()) ListGlyphs(font);
 }
 
 // Some readers know the characters of this font by its name alone.
@@ -308,7 +306,7 @@ void CFontPass::ListGlyphs(const CFont& font) {
         const auto glyphs = font.GetGlyphMap();
         std::vector<unsigned char> bits((glyphs.size() + 7) / 8);
         for (std::size_t cid = 0; cid < glyphs.size(); ++cid)
-            if (glyphs[cid] < used.size() && used[glyphs[cid]])
+            if ((glyphs[cid] != 0 || cid == 0) && glyphs[cid] < used.size() && used[glyphs[cid]])
                 bits[cid / 8] |= static_cast<unsigned char>(0x80 >> cid % 8);
         descriptor.AddEntry("CIDSet", m_document.GetFile().NewStream(bits));
     } else if (program.GetOutlineFormat() != OutlineFormat::TrueType) {

@@ -77,11 +77,11 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
             isTooCostly |= (options.strip & annotations) != 0;
             options.strip &= ~annotations;
         }
-        CFontPass fonts(m_input, options, m_fontRequests, m_redundantObjects);
+        CVersion version = GetOutputVersion();
+        CFontPass fonts(m_input, options, m_fontRequests, m_redundantObjects, version);
         m_isInputChanged = true;
         fonts.Run();
         CCopyPass copy(m_input, m_output, options, m_analysis, m_redundantObjects);
-        CVersion version = GetOutputVersion();
         if (fonts.HasUnembeddedFonts()) DropPDFA(version);
         copy.SetVersion(version);
         copy.SetHasUnembeddedFonts(fonts.HasUnembeddedFonts());

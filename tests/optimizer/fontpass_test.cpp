@@ -112,11 +112,12 @@ std::string MakeDocument(const CParts& parts = {}) {
 
 // The same with composite fonts; both have one CID font.
 std::string MakeCompositeDocument(const std::string& entriesOfF = "", const std::string& entriesOfG = "",
-                                  const std::string& program = MakeCompactProgram()) {
+                                  const std::string& program = MakeCompactProgram(),
+                                  const std::string& glyphs = "null", const std::string& metadata = "null") {
     const std::string font = "<</Type/Font/Subtype/Type0/BaseFont/ABCDEF+Own/Encoding/Identity-H/"
                              "DescendantFonts[7 0 R]";
     return SpellFile({
-        "<</Pages 2 0 R>>",
+        "<</Pages 2 0 R/Metadata 11 0 R>>",
         "<</Kids[3 0 R]/Count 1>>",
         "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F 5 0 R/G 6 0 "
         "R>>>>>>",
@@ -127,6 +128,8 @@ std::string MakeCompositeDocument(const std::string& entriesOfF = "", const std:
         "(Identity)/Supplement 0>>/W[0[9 91 92 93 94]]/FontDescriptor 8 0 R>>",
         "<</Type/FontDescriptor/FontName/ABCDEF+Own/Flags 4/FontFile3 9 0 R>>",
         program,
+        glyphs,
+        metadata,
     });
 }
 
@@ -183,6 +186,44 @@ TEST(FontPass, KeepsOnlyWhatIsShown) {
     // Equal programs are one before and after.
     EXPECT_EQ(saver.Save({subset, &COptions::removeRedundantObjects}),
               (TFonts{"+Own FontFile .notdef A B C", "+Own FontFile .notdef A B C"}));
+}
+
+TEST(FontPass, ListsTheGlyphsOfSubsetsWhereAClaimNeedsIt) {
+    const struct {
+        std::string part;
+        bool COptions::*option;
+        std::string glyphs;
+    } cases[] = {
+        {"1", &COptions::subsetFonts, "/A/B"},
+        {"1", &COptions::convertToCFF, "/A/B/C/x"},
+        {"2", &COptions::convertToCFF, ""},
+    };
+    const auto claim = [](const std::string& part) {
+        return SpellPacket("xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='" + part +
+                           "' pdfaid:conformance='B'");
+    };
+    for (const auto& test : cases) {
+        const std::string file = MakeDocument({.catalog = "/Metadata 12 0 R", .metadata = claim(test.part)});
+        CSaver saver(Replace(file, "/BaseFont/Own", "/BaseFont/ABCDEF+Own"));
+        saver.Save({test.option});
+        const CObjectPtr descriptor = saver.GetFont("F")["FontDescriptor"];
+        EXPECT_EQ(descriptor["CharSet"].GetString().GetBytes(), test.glyphs) << test.part;
+    }
+
+    // Of composite fonts the CIDs: here all but 2, which has no glyph.
+    CTestFont squares;
+    for (const std::int16_t size : {100, 200, 300, 400}) squares.AddSquare(size);
+    const std::vector<std::uint8_t> program = squares.Write();
+    const std::string file =
+        MakeCompositeDocument("", "", SpellStream("", std::string(program.begin(), program.end())),
+                              SpellStream("", std::string("\0\0\0\2\0\0\0\3", 8)), claim("1"));
+    CSaver composite(Replace(Replace(file, "/FontFile3", "/FontFile2"), "/CIDFontType0",
+                             "/CIDFontType2/CIDToGIDMap 10 0 R"));
+    composite.Save({&COptions::subsetFonts});
+    const CObjectPtr list = composite.GetFont("F")["DescendantFonts"][0]["FontDescriptor"]["CIDSet"];
+    std::vector<unsigned char> bits;
+    ASSERT_TRUE(list.GetDecodedStream()->ReadToEnd(bits));
+    EXPECT_EQ(bits, std::vector<unsigned char>{0xD0});
 }
 
 // A subset may have been made of a large font.
@@ -640,6 +681,10 @@ TEST(FontPass, KeepsTheGlyphsOfAllFontsThatOneStandsFor) {
     CSaver moved(Replace(file, "16 0 R>>", "16 0 R/DW2[700 -1000]>>"));
     moved.Save({&COptions::subsetFonts, &COptions::mergeFontDictionaries});
     EXPECT_NE(moved.GetFont("G"), moved.GetFont("I"));
+
+    CSaver listed(Replace(file, "/FontFile3", "/CIDSet 14 0 R/FontFile3"));
+    listed.Save({&COptions::subsetFonts, &COptions::mergeFontDictionaries});
+    EXPECT_NE(listed.GetFont("F"), listed.GetFont("H"));
 
     // Readers heed the tables of such fonts too, but not all of them do.
     CSaver compact(Replace(file, "CIDFontType2", "CIDFontType0"));
