@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 namespace PDF {
 namespace {
@@ -125,11 +126,15 @@ void CInstalledFontCollection::AddSubstitutes() {
             std::erase(name, u' ');
             return GetKey(name);
         };
-        const auto font = m_names.find(prepare(entry.value));
-        if (font == m_names.end()) continue;
-        BSE::Trace(BSE::TraceSeverity::Information, "Font Collection",
-                   "Replace pdf font %S with installed font %S.", entry.key, entry.value);
-        m_names.insert_or_assign(prepare(entry.key), font->second);
+        for (const auto part : std::views::split(entry.value, u'|')) {
+            const std::u16string name(part.begin(), part.end());
+            const auto font = m_names.find(prepare(name));
+            if (font == m_names.end()) continue;
+            BSE::Trace(BSE::TraceSeverity::Information, "Font Collection",
+                       "Replace pdf font %S with installed font %S.", entry.key, name);
+            m_names.insert_or_assign(prepare(entry.key), font->second);
+            break;
+        }
     }
 }
 

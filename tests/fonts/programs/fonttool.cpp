@@ -7,6 +7,7 @@
 //     fonttool merge A B OUT
 //     fonttool convert IN OUT           to the Compact Font Format
 //     fonttool export IN OUT            a font file to install: .otf, .ttf or .pfb
+//     fonttool find FOLDER TEXT FONT... which of its fonts draw a text in place of standard fonts
 //     fonttool judge FILE...            subsets each font, or all fonts of a PDF file, and tells which glyphs
 //                                       FreeType draws otherwise than before
 #include "fontjudge.h"
@@ -15,6 +16,7 @@
 #include "base/unicode.h"
 #include "fonts/programs/fontfile.h"
 #include "fonts/programs/fontprogram.h"
+#include "fonts/programs/installedfontcollection.h"
 #include "pdf/core/file.h"
 #include "tests/toolsupport.h"
 
@@ -166,6 +168,19 @@ int Export(TArguments arguments) {
     return file && WriteFile(path, file->data) ? 0 : 1;
 }
 
+int Find(TArguments arguments) {
+    const auto fonts = CInstalledFontCollection::Create();
+    fonts->AddFolder(BSE::ToUtf16(arguments[0]));
+    for (const std::string& name : arguments.subspan(2)) {
+        const CStandardFont* wanted = FindStandardFont(BSE::ToUtf16(name));
+        if (!wanted) return 1;
+        const auto found = fonts->FindSubstitutes(BSE::ToUtf16(arguments[1]), *wanted);
+        std::printf("%s: %s\n", name.c_str(),
+                    found.empty() ? "none" : BSE::ToUtf8(found.front()->displayName).c_str());
+    }
+    return 0;
+}
+
 std::vector<std::string> GetGlyphIds(const CFontProgram& program) {
     std::vector<std::string> ids;
     for (std::uint16_t glyph = 0; glyph < program.GetGlyphCount(); ++glyph)
@@ -299,7 +314,7 @@ struct TCommand {
 };
 constexpr TCommand kCommands[] = {{"info", 1, Show},   {"rewrite", 2, Rewrite}, {"subset", 3, Subset},
                                   {"merge", 3, Merge}, {"convert", 2, Convert}, {"export", 2, Export},
-                                  {"judge", 1, Judge}};
+                                  {"find", 3, Find},   {"judge", 1, Judge}};
 
 } // namespace
 
@@ -310,6 +325,6 @@ int main(int count, char** values) {
         if (!arguments.empty() && command.name == arguments[0] && rest.size() >= command.arguments)
             return command.run(rest);
     }
-    std::fputs("usage: fonttool info|rewrite|subset|merge|convert|export|judge FONT...\n", stderr);
+    std::fputs("usage: fonttool info|rewrite|subset|merge|convert|export|find|judge FONT...\n", stderr);
     return 2;
 }

@@ -1,8 +1,11 @@
+#include "base/unicode.h"
 #include "fonts/programs/fontcache.h"
 #include "tests/fonts/programs/ownfonts.h"
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+#include <sstream>
 #include <sys/stat.h>
 
 using namespace PDF;
@@ -112,4 +115,20 @@ TEST_F(InstalledFonts, AreFoundByTheirCharacters) {
             EXPECT_EQ(found, c.fonts) << isCached;
         }
     }
+}
+
+// The list of fonts stands beside the library, and so beside the tool.
+TEST_F(InstalledFonts, TakeThePlaceOfStandardFonts) {
+    for (const std::u16string name : {u"C059-Roman", u"FreeSans", u"NimbusSans-Regular", u"FreeSerifItalic",
+                                      u"NimbusMonoPS-Bold", u"FreeMonoBold"})
+        m_folder.Write("fonts/" + BSE::ToUtf8(name) + ".ttf", MakeNamedFont(name, u"", u"x"));
+    const std::string found = m_folder.Bytes("found");
+    const std::string command = KALVEX_BUILD_DIR "/fonttool find " + m_folder.Bytes("fonts") +
+                                " x Helvetica Times-Italic Courier-Bold >" + found;
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    std::ostringstream text;
+    text << std::ifstream(found).rdbuf();
+    EXPECT_EQ(text.str(), "Helvetica: NimbusSans-Regular\n"
+                          "Times-Italic: FreeSerifItalic\n"
+                          "Courier-Bold: NimbusMonoPS-Bold\n");
 }
