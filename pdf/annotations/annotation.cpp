@@ -97,7 +97,8 @@ std::string_view CAnnotation::GetAppearanceState() const {
 CObjectPtr CAnnotation::GetAppearanceStream() const {
     const CObjectPtr normal = m_dictionary["AP"]["N"];
     if (normal.IsStream()) return normal;
-    const CObjectPtr appearance = normal[GetAppearanceState()];
+    const std::string_view state = GetAppearanceState();
+    const CObjectPtr appearance = state.empty() ? CObjectPtr() : normal[state];
     return appearance.IsStream() ? appearance : CObjectPtr();
 }
 

@@ -120,6 +120,7 @@ TEST(Widgets, ShowTheStateOfTheirButton) {
         {"/V/Yes", "Yes"},
         {"/AS/1", "1"},
         {"/Ff 65536/V/Yes", ""},
+        {"/Ff 65536/AP<</N<</ 5 0 R>>>>", ""}, // no state is no name
     };
     for (const auto& c : cases) {
         CFixture fixture("/Subtype/Widget/FT/Btn" + std::string(c.entries), "", {kForm});
