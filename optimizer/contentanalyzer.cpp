@@ -284,7 +284,7 @@ void COptContentAnalyzer::UseColor(std::string_view pattern, const CPaint& paint
 }
 
 void COptContentAnalyzer::DrawInlineImage(const CObjectPtr& image) {
-    for (const std::string_view name : GetColorSpaceNames(image)) UseColorSpace(name);
+    if (const std::string_view name = GetColorSpaceName(image); !name.empty()) UseColorSpace(name);
 }
 
 // Properties that are missing change nothing that shows, unless they are a layer.

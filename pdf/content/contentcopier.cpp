@@ -130,9 +130,8 @@ void CContentCopier::PaintShading(std::string_view name) {
 
 void CContentCopier::DrawInlineImage(const CObjectPtr& image) {
     const CObjectPtr dictionary = image.GetDirect();
-    for (const std::string_view name : GetColorSpaceNames(image)) CopyColorSpace(name);
-    if (m_target.GetVersion().IsPDFA()) // no interpolation there
-        for (const std::string_view key : {"I", "Interpolate"}) dictionary.DeleteEntry(key);
+    if (const std::string_view name = GetColorSpaceName(image); !name.empty()) CopyColorSpace(name);
+    if (m_target.GetVersion().IsPDFA()) dictionary.DeleteEntry("I"); // no interpolation there
     m_generator->DrawInlineImage(dictionary, image.GetStream());
 }
 

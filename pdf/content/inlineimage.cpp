@@ -40,29 +40,6 @@ std::string_view Abbreviate(std::string_view key) {
     return found != std::end(keys) ? found->second : key;
 }
 
-enum class Spelling { Short, Long };
-
-// With short keys. Of a key in both spellings the value is that of the preferred one.
-CObjectPtr AbbreviateKeys(const CObjectPtr& written, Spelling preferred) {
-    const CObjectPtr dictionary = Make<CDictionaryObject>();
-    for (const auto& [key, value] : Entries(written)) {
-        const std::string_view shortKey = Abbreviate(key);
-        const Spelling spelling = shortKey == key ? Spelling::Short : Spelling::Long;
-        if (spelling == preferred || !dictionary[shortKey]) dictionary.AddEntry(shortKey, value);
-    }
-    // The length of the data as they were.
-    dictionary.DeleteEntry("L");
-    dictionary.DeleteEntry("Length");
-    return dictionary;
-}
-
-bool HasKeyInBothSpellings(const CObjectPtr& written) {
-    for (const auto& [key, value] : Entries(written))
-        if (const std::string_view shortKey = Abbreviate(key); shortKey != key && written[shortKey])
-            return true;
-    return false;
-}
-
 // Up to kMostData, give or take the last step.
 Bytes ReadPlain(BSE::CDecodeFilter& filter) {
     Bytes data(kFirstStep);
@@ -93,21 +70,18 @@ public:
     CInlineImage Read();
 
 private:
-    [[nodiscard]] CInlineImage ReadAsItStands();
-    [[nodiscard]] CObjectPtr MakeImage(const CObjectPtr& dictionary, Bytes bytes);
     [[nodiscard]] bool ReadDictionary();
     [[nodiscard]] CObjectPtr ReadObject();
-    void ChooseSpelling(Spelling preferred);
     void ReadFilters();
     void KeepFiltersFrom(std::size_t first);
 
     [[nodiscard]] int CountComponents() const;
     [[nodiscard]] std::size_t ComputeSize() const;
 
-    void SkipLineFeed();
     void ReadData(std::size_t plainSize);
     [[nodiscard]] bool Decode();
     [[nodiscard]] Bytes GetContent(std::size_t end) const;
+    [[nodiscard]] bool HasClearBounds(std::size_t end) const;
     [[nodiscard]] bool IsEndAt(std::size_t position) const;
     [[nodiscard]] bool IsTextBehind(std::size_t position) const;
     [[nodiscard]] std::optional<std::size_t> FindEnd(std::size_t from, std::size_t to) const;
@@ -121,8 +95,8 @@ private:
 
     COperand m_token;
     int m_depth = 0;
-    const CObjectPtr m_written = Make<CDictionaryObject>(); // with the keys that the content has
-    CObjectPtr m_dictionary;
+    const CObjectPtr m_dictionary = Make<CDictionaryObject>();
+    bool m_hasKeyTwice = false; // short and long: some readers follow the one and some the other
     CObjectPtr m_image = Make<CIndirectObject>(CObjectId(), nullptr, true);
     struct CFilterEntry {
         CObjectPtr name;
@@ -142,14 +116,14 @@ CInlineImage CReader::Read() {
     const Bytes& content = m_content->GetBuffer();
     m_begin = m_scanner.GetPos();
     if (m_begin < content.size() && common::IsWhiteSpace(content[m_begin])) ++m_begin;
-    if (HasKeyInBothSpellings(m_written)) return ReadAsItStands();
+    m_image.GetIndirect()->SetLoaded(m_dictionary, {});
+    ReadFilters();
 
-    ChooseSpelling(Spelling::Short);
     const std::size_t size = ComputeSize();
     ReadData(size);
     // A decoder that lost its way in damaged data has run past EI, perhaps into the next image.
     std::optional<std::size_t> end = FindEnd(m_end, m_end);
-    const bool isFitting = end && m_isWhole;
+    const bool isFitting = end && m_isWhole && HasClearBounds(*end);
     if (!end) end = FindEnd(m_end, m_end + kLongestGap);
     if (!end) end = FindEndOfData();
     m_scanner.SetPos(end ? *end + 2 : m_isWhole ? m_end : content.size());
@@ -163,43 +137,25 @@ CInlineImage CReader::Read() {
         image.foundSize = std::min(size, m_data.size());
         m_data.resize(size);
     }
-    image.object = MakeImage(m_dictionary, std::move(m_data));
-    return image;
-}
-
-// Some readers follow the short key and some the long one. The data reach as far as either of them needs.
-CInlineImage CReader::ReadAsItStands() {
-    std::optional<std::size_t> end;
-    std::size_t endOfData = m_begin;
-    for (const Spelling spelling : {Spelling::Short, Spelling::Long}) {
-        ChooseSpelling(spelling);
-        ReadData(ComputeSize());
-        const std::optional<std::size_t> found = m_isWhole ? FindEnd(m_end, m_end) : std::nullopt;
-        if (!found) continue;
-        end = std::max(end, found);
-        endOfData = std::max(endOfData, m_end);
-    }
-    if (!end) end = FindEndOfData();
-    m_scanner.SetPos(end ? *end + 2 : m_content->GetBuffer().size());
-    if (!end) return {};
-    return {MakeImage(m_written, GetContent(std::max(endOfData, *end - 1)))};
-}
-
-CObjectPtr CReader::MakeImage(const CObjectPtr& dictionary, Bytes bytes) {
+    image.object = m_image;
     auto data = BSE::MakeObject<BSE::CBufferStream>();
-    data->GetBuffer() = std::move(bytes);
-    m_image.GetIndirect()->SetLoaded(dictionary, Make<CStreamObject>(data));
-    return m_image;
+    data->GetBuffer() = std::move(m_data);
+    m_image.GetIndirect()->SetLoaded(m_dictionary, Make<CStreamObject>(data));
+    return image;
 }
 
 // Up to and with ID.
 bool CReader::ReadDictionary() {
     m_scanner.GetToken(m_token);
     while (m_token.type == TTokenType::Name) {
-        const std::string key(m_token.text);
+        const std::string key(Abbreviate(m_token.text));
+        m_hasKeyTwice |= m_dictionary[key] != nullptr;
         m_scanner.GetToken(m_token);
-        m_written.AddEntry(key, ReadObject());
+        m_dictionary.AddEntry(key, ReadObject());
     }
+    // The length of the data as they were.
+    m_dictionary.DeleteEntry("L");
+    m_dictionary.DeleteEntry("Length");
     return m_token.type == TTokenType::Unlisted && m_token.text == "ID";
 }
 
@@ -251,15 +207,7 @@ CObjectPtr CReader::ReadObject() {
     return value;
 }
 
-void CReader::ChooseSpelling(Spelling preferred) {
-    m_dictionary = AbbreviateKeys(m_written, preferred);
-    m_image.GetIndirect()->SetLoaded(m_dictionary, {});
-    m_isVerbatim = true;
-    ReadFilters();
-}
-
 void CReader::ReadFilters() {
-    m_filters.clear();
     const CObjectPtr names = m_dictionary["F"];
     const CObjectPtr parameters = m_dictionary["DP"];
     if (names.IsName())
@@ -312,19 +260,7 @@ std::size_t CReader::ComputeSize() const {
         .value_or(0);
 }
 
-// One byte follows ID. Some writers end the line with two, which shows where data can't begin with a line
-// feed.
-void CReader::SkipLineFeed() {
-    using enum BSE::FilterKind;
-    const auto kind = m_filters.empty() ? None : BSE::FindFilter(m_filters.front().name.GetName()).kind;
-    const Bytes& content = m_content->GetBuffer();
-    if (kind != None && kind != RunLength && kind != Fax && m_begin < content.size() &&
-        content[m_begin - 1] == '\r' && content[m_begin] == '\n')
-        ++m_begin;
-}
-
 void CReader::ReadData(std::size_t plainSize) {
-    SkipLineFeed();
     const std::size_t left = m_content->GetBuffer().size() - m_begin;
     const bool staysCoded =
         !m_filters.empty() && BSE::FindFilter(m_filters.back().name.GetName()).isForImages;
@@ -387,6 +323,14 @@ Bytes CReader::GetContent(std::size_t end) const {
             content.begin() + static_cast<std::ptrdiff_t>(end)};
 }
 
+// One byte follows ID. Some readers take two where a line ends with them, or see no EI in front of a
+// delimiter.
+bool CReader::HasClearBounds(std::size_t end) const {
+    const Bytes& content = m_content->GetBuffer();
+    return !m_hasKeyTwice && !(content[m_begin - 1] == '\r' && content[m_begin] == '\n') &&
+           (end + 2 == content.size() || common::IsWhiteSpace(content[end + 2]));
+}
+
 bool CReader::IsEndAt(std::size_t position) const {
     const Bytes& content = m_content->GetBuffer();
     return position + 2 <= content.size() && content[position] == 'E' && content[position + 1] == 'I' &&
@@ -428,15 +372,9 @@ CInlineImage ReadInlineImage(CContentScanner& scanner, const BSE::CObjectPtr<BSE
     return CReader(scanner, content, resources, decodingLeft, isLastEndPassed).Read();
 }
 
-std::vector<std::string_view> GetColorSpaceNames(const CObjectPtr& image) {
-    std::vector<std::string_view> names;
-    for (const std::string_view key : {"CS", "ColorSpace"}) {
-        const CObjectPtr space = image[key];
-        // The base of an indexed space may be a resource too.
-        if (const CObjectPtr name = space.IsArray() ? space[1] : space; name.IsName())
-            names.push_back(name.GetName());
-    }
-    return names;
+std::string_view GetColorSpaceName(const CObjectPtr& image) {
+    const CObjectPtr space = image["CS"];
+    return (space.IsArray() ? space[1] : space).GetName(); // the base of an indexed space
 }
 
 } // namespace PDF

@@ -9,13 +9,13 @@ namespace PDF {
 
 struct CInlineImage {
     // Belongs to no file. Short keys; the data have gone through the general filters, and only filters that
-    // code images remain. One with a key in both spellings, on which readers disagree, has its keys and data
-    // as they stand. Empty when there is no image at all.
+    // code images remain. Empty when there is no image at all.
     CObjectPtr object;
     // What the dictionary asks for and what there was; the rest is zero. Both 0 for coded images.
     std::size_t expectedSize = 0;
     std::size_t foundSize = 0;
-    bool isFitting = true; // the data end where EI stands, and are all that the dictionary asks for
+    // The data end where EI stands, and are what the dictionary asks for, without a doubt.
+    bool isFitting = true;
 };
 
 // Reads from behind BI to behind EI. Data that can't be decoded stay as they are. The data tell themselves
@@ -30,7 +30,7 @@ struct CInlineImage {
                                            const CResources& resources, std::size_t& decodingLeft,
                                            bool& isLastEndPassed);
 
-// The names that may stand for colour spaces of the resources; valid as long as the image.
-[[nodiscard]] std::vector<std::string_view> GetColorSpaceNames(const CObjectPtr& image);
+// The name that may stand for a colour space of the resources, or an empty one; valid as long as the image.
+[[nodiscard]] std::string_view GetColorSpaceName(const CObjectPtr& image);
 
 } // namespace PDF

@@ -69,11 +69,6 @@ TEST(ContentCopier, WritesTheSamePicture) {
          "/Span<</MCID 3/L(x)/A[1 .5/N]>>BDC /Artifact BMC EMC /T/Pr0 DP EMC "},
         {"BI /W 2 /H 2 /BPC 8 /CS /G /I true ID abEI EI 0 0 m 1 1 l S",
          "BI /W 2\n/H 2\n/BPC 8\n/CS /G\n/I true\nID abEI\nEI 0 0 m 1 1 l S "},
-        // Some readers follow the short key, some the long one; the data end where the last of them stops.
-        {"BI /W 2 /Width 1 /H 1 /BPC 8 /Decode [1 0] /D [0 1] /F /AHx ID 6162> EI",
-         "BI /W 2\n/Width 1\n/H 1\n/BPC 8\n/Decode [1 0]\n/D [0 1]\n/F /AHx\nID 6162>\nEI "},
-        {"BI /W 1 /Width 6 /H 1 /BPC 8 ID a EI bEI", "BI /W 1\n/Width 6\n/H 1\n/BPC 8\nID a EI b\nEI "},
-        {"BI /W 6 /Width 1 /H 1 /BPC 8 ID a EI b EI", "BI /W 6\n/Width 1\n/H 1\n/BPC 8\nID a EI b\nEI "},
         {"/Fm0 Do /Sh0 sh Qq 1 0 0 rg 0 0 9 9 re f*", "/Fm0 Do /Sh0 sh 1 0 0 rg 0 0 9 9 re f* "},
     };
     const std::string_view resources =
@@ -133,7 +128,9 @@ TEST(ContentCopier, CopiesTheResourcesThatAreUsed) {
     EXPECT_EQ(copy.resources["ColorSpace"].GetSize(), 2);
     EXPECT_NE(copy.text.find("/F2 9 Tf"), std::string::npos);
 
-    const CCopy image = Copy("BI /W 1 /H 1 /BPC 8 /CS [/I /A 0 <00>] /ColorSpace /B ID a EI",
-                             "<</ColorSpace<</A/DeviceGray/B/DeviceGray/C/DeviceGray>>>>");
-    EXPECT_EQ(image.resources["ColorSpace"].GetSize(), 2);
+    for (const std::string space : {"/A", "[/I /A 0 <00>]"}) {
+        const CCopy image = Copy("BI /W 1 /H 1 /BPC 8 /CS " + space + " ID a EI",
+                                 "<</ColorSpace<</A/DeviceGray/B/DeviceGray>>>>");
+        EXPECT_EQ(image.resources["ColorSpace"].GetSize(), 1) << space;
+    }
 }

@@ -162,6 +162,9 @@ TEST(ContentParser, TellsMistakesFromHabits) {
              "BI /W 2 /H 2 /BPC 8 /CS /G ID ab EI",
              "BI /W 2 /H 1 /BPC 8 /CS /G ID abcd EI",
              "BI /W 2 5 w",
+             "BI /W 1 /Width 1 /H 1 /BPC 8 /CS /G ID a EI",
+             "BI /W 2 /H 1 /BPC 8 /CS /G ID\r\na EI",
+             "BI /W 1 /H 1 /BPC 8 /CS /G ID a EI/P BMC",
          })
         EXPECT_TRUE(hasMistake({mistake})) << mistake;
     for (const std::string_view habit : {

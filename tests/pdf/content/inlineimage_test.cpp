@@ -118,16 +118,8 @@ TEST(InlineImage, IsReadWhateverIsWrongWithIt) {
         // Whole without EI; in front of what isn't white space.
         {"BI /W 2 /H 2 /BPC 8 /CS /G /F /AHx ID 61626364> 5 w", "image\nwidth 5\n", "abcd", {}},
         {"BI /W 2 /H 2 /BPC 8 /CS /G ID abcd EI/P BMC 5 w", "image\nmark P 0\nwidth 5\n", "abcd", {}},
-        // A line feed behind ID and a carriage return is data, if they can begin with one.
+        // One byte follows ID, also where a line ends with two.
         {"BI /W 2 /H 2 /BPC 8 /CS /G ID\r\nbcd\rEI 5 w", "image\nwidth 5\n", "\nbcd", {}},
-        {"BI /W 4 /H 3 /BPC 8 /CS /G /F /RL ID\r\nabcdefghijk\0l\x80\rEI 5 w"sv,
-         "image\nwidth 5\n",
-         "abcdefghijkl",
-         {}},
-        {"BI /W 2 /H 2 /BPC 8 /CS /G /F /Fl ID\r\n\x78\x9CKLJN\x01\0\x03\xD8\x01\x8B\r\nEI 5 w"sv,
-         "image\nwidth 5\n",
-         "abcd",
-         {}},
         // No sample can be had from these: a black image would be a lie.
         {"BI /W 2 /H 2 /BPC 8 /CS /G /F /Fl ID garbage EI 5 w", "image\nwidth 5\n", "garbage", {}},
         {"/OC /Off BDC BI /W 1 /H 1 /BPC 8 ID a EI EMC 5 w", "mark OC 1\nimage\nwidth 5\n", "a", {}},
