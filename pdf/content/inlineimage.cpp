@@ -323,11 +323,12 @@ Bytes CReader::GetContent(std::size_t end) const {
             content.begin() + static_cast<std::ptrdiff_t>(end)};
 }
 
-// One byte follows ID. Some readers take two where a line ends with them, or see no EI in front of a
-// delimiter.
+// One byte follows ID. Some readers take two where a line ends with them, which moves plain samples, or see
+// no EI in front of a delimiter.
 bool CReader::HasClearBounds(std::size_t end) const {
     const Bytes& content = m_content->GetBuffer();
-    return !m_hasKeyTwice && !(content[m_begin - 1] == '\r' && content[m_begin] == '\n') &&
+    const bool isPlain = m_isVerbatim && m_filters.empty();
+    return !m_hasKeyTwice && !(isPlain && content[m_begin - 1] == '\r' && content[m_begin] == '\n') &&
            (end + 2 == content.size() || common::IsWhiteSpace(content[end + 2]));
 }
 
