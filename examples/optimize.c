@@ -344,7 +344,7 @@ static void PrintAdvice(uint32_t code, const char* what, KalvexHandle handle) {
     if (code == PDF_E_XFANEEDSRENDERING)
         fputs(" Only a reader can draw this form, so it stays, with its data.", stderr);
     if (code == PDF_OPT_E_ANNOTAPPEAR)
-        fputs(" What nothing draws, or what holds a file, stays an annotation.", stderr);
+        fputs(" What nothing draws, holds a file or lies on a damaged page stays an annotation.", stderr);
     if (code == PDF_E_FILEOPEN && !StartsWith(what, "http:") && access(what, R_OK) != 0)
         fprintf(stderr, " Reason: %s.", strerror(errno));
     if (code == BSE_E_STREAM_LENGTH && StartsWith(what, "http:"))

@@ -312,8 +312,9 @@ KALVEX_API KalvexBOOL KalvexGetMrcRecognizePictures(KalvexHandle handle);
 KALVEX_API void KalvexSetMrcRecognizePictures(KalvexHandle handle, KalvexBOOL value);
 
 /* Parts to leave out, bits of TPDFStripType. Forms, links and annotations become part of their pages; those
- * that hold a file, or that nothing can draw, stay as they are, and PDF_OPT_E_ANNOTAPPEAR tells of it. So
- * does PDF_E_XFANEEDSRENDERING of a dynamic XFA form, which stays whole. */
+ * that hold a file, that nothing can draw, or whose page has mistakes in its content, stay as they are, and
+ * PDF_OPT_E_ANNOTAPPEAR tells of it. So does PDF_E_XFANEEDSRENDERING of a dynamic XFA form, which stays
+ * whole. */
 KALVEX_API int32_t KalvexGetStrip(KalvexHandle handle);
 KALVEX_API void KalvexSetStrip(KalvexHandle handle, int32_t parts);
 /* Draw the pictures of signatures into the pages; otherwise they go with their fields. A field that nobody
