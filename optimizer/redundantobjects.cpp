@@ -79,13 +79,15 @@ private:
         return CObjectDigestComputer::Indirect(object);
     }
 
-    // Patterns are placed by the matrix of the form or pattern that they stand in. Some readers do so only
-    // once for each object, so that one can't stand for another that has its place elsewhere.
+    // Patterns are placed by the matrix of the form or pattern that they stand in, shadings by that of their
+    // pattern. Some readers do so only once for each object, so that one can't stand for another that has its
+    // place elsewhere.
     CObjectPtr Dictionary(const CObjectPtr& dictionary) override {
         if (const CObjectPtr name = dictionary["Name"]; name && !IsNameIgnored(dictionary)) Traverse(name);
-        if (dictionary["PatternType"] && !m_matrix.IsIdentity()) Traverse(m_matrix.ToObject());
+        const bool isPattern = static_cast<bool>(dictionary["PatternType"]);
+        if ((isPattern || dictionary["ShadingType"]) && !m_matrix.IsIdentity()) Traverse(m_matrix.ToObject());
         const CMatrix outer = m_matrix;
-        if (dictionary["Resources"]) m_matrix = CMatrix(dictionary["Matrix"]);
+        if (isPattern || dictionary["Resources"]) m_matrix = CMatrix(dictionary["Matrix"]);
         CObjectDigestComputer::Dictionary(dictionary);
         m_matrix = outer;
         return dictionary;

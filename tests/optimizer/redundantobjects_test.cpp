@@ -83,6 +83,11 @@ TEST(RedundantObjects, FindsWhatIsEqualAndNothingElse) {
                   Tiling("/Matrix[2 0 0 2 0 0]/Resources<</Pattern<</P 7 0 R>>>>"),
                   true,
                   {Tiling(""), Tiling("")}},
+             Case{"Pattern",
+                  "<</PatternType 2/Matrix[2 0 0 2 0 0]/Shading 6 0 R>>",
+                  "<</PatternType 2/Shading 7 0 R>>",
+                  false,
+                  {"<</ShadingType 2>>", "<</ShadingType 2>>"}},
              Case{
                  "ExtGState", "<</SMask<</G 6 0 R>>>>", "<</SMask<</G 7 0 R>>>>", true, {Form(""), Form("")}},
              Case{"Properties", "<</A 1>>", "<</A 1>>", false},
