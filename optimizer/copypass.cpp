@@ -257,9 +257,18 @@ void CCopyPass::CopyPageContent(const CObjectPtr& source, const CObjectPtr& page
         CDocumentCopier::CopyPageContent(source, page);
 }
 
+// Both PDF/UA and level A of PDF/A promise that screen readers find all that a page says.
+void CCopyPass::DropAccessibilityClaims() {
+    GetOutput().GetMetadata().DropAccessibilityClaim();
+    CVersion version = GetOutput().GetVersion();
+    if (version.GetConformance() != CVersion::Conformance::A) return;
+    version.SetPDFA(version.GetPart(), CVersion::Conformance::B);
+    GetOutput().SetVersion(version);
+}
+
 bool CCopyPass::CopyCatalog() {
     if (!m_gone) PreparePages(); // there are none
-    if (m_content.HidesNotes()) GetOutput().GetMetadata().DropAccessibilityClaim();
+    if (m_content.HidesNotes()) DropAccessibilityClaims();
     return CDocumentCopier::CopyCatalog() && m_content.Finish();
 }
 

@@ -59,6 +59,7 @@ private:
 
     [[nodiscard]] bool IsStripped(std::uint32_t parts) const { return (m_options.strip & parts) != 0; }
     [[nodiscard]] bool BreaksPrintClaim() const;
+    void DropAccessibilityClaims();
     [[nodiscard]] bool IsLeftOut(const CObjectPtr& dictionary, std::string_view key) const;
     [[nodiscard]] bool IsRemovedPage(const CObjectPtr& object) const;
     [[nodiscard]] bool IsGone(const CObjectPtr& object) const;

@@ -229,7 +229,7 @@ TEST(Optimizer, ClaimsOnlyWhatIsLeftOfPDFA) {
     for (const auto& [strip, version, isAccessible] :
          {Case{eStripStructTree, "pdfa-1b", false}, Case{eStripOutputIntents, "pdf1.4", true},
           Case{eStripMetadata, "pdf1.4", false}, Case{eStripThreads, "pdfa-1a", true},
-          Case{eStripForms, "pdfa-1a", false}, Case{eStripLinks, "pdfa-1a", true}}) {
+          Case{eStripForms, "pdfa-1b", false}, Case{eStripLinks, "pdfa-1a", true}}) {
         optimizer.GetOptions().strip = strip;
         CDocument copy;
         ASSERT_TRUE(copy.Open(Save(optimizer)));
