@@ -321,17 +321,19 @@ void CImagePass::Simplify(CWork& work) {
     const bool isSplit =
         (GetAllowed(m_options, image) & kSplitIntoLayers) != 0 && mayBeCut && !work.use.isBlended;
     if (!isSplit) return;
+    // Layers are never CMYK. They keep their colours where the whole image might keep them as well.
+    const bool isForCMYK = image.HasColor() && m_options.colorConversion == eConvCMYK;
+    const std::uint32_t forPictures = GetBit(static_cast<Compression>(m_options.mrcPictCompression));
     const bool isEarlierWork = work.use.isEarlierWork && IsLossy(work.source);
     if (isEarlierWork && !work.IsMuchSmaller()) {
+        if (!isForCMYK || m_options.forceRecompression) work.allowed |= forPictures;
         work.leastGain = kLeastGainOfEarlierWork;
         return;
     }
-    // Layers are never CMYK. They keep their colours where the whole image might keep them as well.
-    const bool isForCMYK = image.HasColor() && m_options.colorConversion == eConvCMYK;
     const TIFF::ScanKind kind = GetScanKind(image, work.use.resolutionX, work.use.resolutionY, m_options);
     if (kind == TIFF::ScanKind::Other) return;
     if (isEarlierWork || kind == TIFF::ScanKind::Picture || (isForCMYK && m_options.forceRecompression)) {
-        work.allowed |= GetBit(static_cast<Compression>(m_options.mrcPictCompression));
+        work.allowed |= forPictures;
         if (work.IsWeighed()) work.leastGain = kLeastGainOfWeighed;
         return;
     }
@@ -374,8 +376,13 @@ std::optional<CCodedImage> CImagePass::EncodeTwoColors(CImage& original, CWork& 
 
 void CImagePass::Convert(CWork& work) {
     CImage& image = work.image;
-    if (image.HasColor() && !image.HasDecode())
-        work.isConverted |= ConvertColors(image, m_options.colorConversion) || ConvertMattedToGray(work);
+    const bool hasOtherColors =
+        image.HasColor() && !image.HasDecode() &&
+        (ConvertColors(image, m_options.colorConversion) || ConvertMattedToGray(work));
+    if (hasOtherColors) {
+        work.isConverted = true;
+        work.leastGain = kLeastGainOfPhotograph; // no earlier save has made these colours
+    }
     work.isChanged |= work.isConverted;
 }
 

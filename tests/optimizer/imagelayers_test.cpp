@@ -266,7 +266,8 @@ TEST(ImageLayers, PicturesOfAnEarlierSaveAreNotSplit) {
 }
 
 // They are the images in JPEG 2000, coarse ones or a whole page, and would lose a little with each save. Only
-// a large crop is worth that. Where letters lie on coarse ones, nothing else is, whatever the options allow.
+// a large crop is worth that. Where letters lie on coarse ones, only other colours are, whatever the options
+// allow.
 TEST(ImageLayers, LayersOfAnEarlierSaveStay) {
     const struct {
         std::string samples;
@@ -275,6 +276,7 @@ TEST(ImageLayers, LayersOfAnEarlierSaveStay) {
         bool isKept;
         int quality = 50;
         const char* letters = "";
+        std::int32_t conversion = eConvNone;
     } cases[] = {{MakeScan(3), 400, 400, true},
                  {MakeScan(3), 400, 397, true},
                  {MakeScan(3), 250, 250, true},
@@ -282,12 +284,13 @@ TEST(ImageLayers, LayersOfAnEarlierSaveStay) {
                  {MakeColoredCloth(), 250, 160, false},
                  {MakeScan(3), 400, 400, false, 100},
                  {MakeScan(3), 400, 400, true, 100, " /Letters Do"},
+                 {MakeScan(3), 400, 400, false, 100, " /Letters Do", eConvGray},
                  {MakeScan(3), 250, 250, false, 100, " /Letters Do"}};
     const auto getPage = [](int width, int height) {
         return "/MediaBox[0 0 " + std::to_string(width) + " " + std::to_string(height) +
                "]/Contents 4 0 R/Resources<</XObject<</X 5 0 R/Letters 6 0 R>>>>";
     };
-    for (const auto& [samples, side, visible, isKept, quality, letters] : cases) {
+    for (const auto& [samples, side, visible, isKept, quality, letters, conversion] : cases) {
         SCOPED_TRACE(std::to_string(visible) + " of " + std::to_string(side) + letters);
         const std::string place = std::to_string(side) + " 0 0 " + std::to_string(side) + " 0 0 cm /X Do";
         CSaved first({getPage(side, side)},
@@ -302,7 +305,9 @@ TEST(ImageLayers, LayersOfAnEarlierSaveStay) {
                        MakeImage("/ColorSpace/DeviceRGB/Filter/JPXDecode", data), kLetters[0], kLetters[1]},
                       [&](COptions& options) {
                           options.SetProfile(4);
-                          if (*letters) options.continuousCompressions |= kKeepCompression | 1 << eComprJPEG;
+                          options.colorConversion = conversion;
+                          if (*letters && conversion == eConvNone)
+                              options.continuousCompressions |= kKeepCompression | 1 << eComprJPEG;
                       });
         EXPECT_EQ(ReadText(second.GetPage(1)["Resources"]["XObject"]["X"].GetStream()) == data, isKept);
     }
