@@ -85,7 +85,8 @@ std::string_view CWidgetAnnotation::GetAppearanceState() const {
 
     const std::string_view value = GetInheritableAttribute("V").GetName();
     if (!appearances) return state.empty() ? value : state;
-    return state == value || appearances[value].IsStream() ? value : "Off";
+    const bool isOn = !value.empty() && (state == value || appearances[value].IsStream());
+    return isOn ? value : "Off";
 }
 
 CObjectPtr CWidgetAnnotation::GetDefaultResources() const {

@@ -117,6 +117,7 @@ TEST(Widgets, ShowTheStateOfTheirButton) {
         {"/V/Yes/AP<</N<</Yes 5 0 R>>>>", "Yes"},
         {"/AS/On/V/Yes/AP<</N<</Yes 5 0 R>>>>", "Yes"},
         {"/V/3/Ff 32768/AP<</N<</1 5 0 R>>>>", "Off"}, // another button of the group is on
+        {"/AP<</N<</On 5 0 R/Off 5 0 R>>>>", "Off"},
         {"/V/Yes", "Yes"},
         {"/AS/1", "1"},
         {"/Ff 65536/V/Yes", ""},
@@ -125,9 +126,9 @@ TEST(Widgets, ShowTheStateOfTheirButton) {
     for (const auto& c : cases) {
         CFixture fixture("/Subtype/Widget/FT/Btn" + std::string(c.entries), "", {kForm});
         EXPECT_EQ(fixture.Get().GetAppearanceState(), c.state) << c.entries;
+        const std::string shown = "/" + std::string(c.state) + " 5 0 R";
         EXPECT_EQ(static_cast<bool>(fixture.Get().GetAppearanceStream()),
-                  std::string_view(c.state) == "Yes" &&
-                      std::string_view(c.entries).find("AP") != std::string_view::npos)
+                  *c.state && std::string_view(c.entries).find(shown) != std::string_view::npos)
             << c.entries;
     }
 }
