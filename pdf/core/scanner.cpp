@@ -13,8 +13,10 @@
 namespace PDF {
 namespace {
 
+// Line ends aren't, whatever ISO 32000-1, 7.3.4.2, makes of them: writers leave them in palettes and in
+// encrypted strings, and readers take each byte as it is.
 bool IsSpecialInString(unsigned char byte) {
-    return byte == '(' || byte == ')' || byte == '\\' || byte == '\r';
+    return byte == '(' || byte == ')' || byte == '\\';
 }
 
 constexpr std::size_t kShortestDoubt = 512;
@@ -284,9 +286,6 @@ void CScanner::ReadLiteralString() {
         const int byte = m_input->ReadByte();
         if (byte == '\\') {
             ReadEscape();
-        } else if (byte == '\r') {
-            if (m_input->PeekByte() == '\n') m_input->ReadByte();
-            m_text += '\n';
         } else {
             depth += byte == '(' ? 1 : -1;
             if (depth == 0) break;

@@ -70,7 +70,7 @@ TEST(Scanner, ReadsTokens) {
         // Strings.
         {"(a(b)c)(\\n\\)\\q\\53\\0053)", "sa(b)c|s\n)q+\x05"
                                          "3|"},
-        {"(a\\\nb)(a\r\nb)(a\rb)(a\\\r\nb)", "sab|sa\nb|sa\nb|sab|"},
+        {"(a\\\nb)(a\r\nb)(a\rb)(a\\\r\nb)", "sab|sa\r\nb|sa\rb|sab|"},
         {"(open", "sopen|"},
         {"<41 5><><4G>7", "sAP|s|t22|i7|"},
         {"<4142", "sAB|"},
