@@ -438,10 +438,13 @@ void CContentParser::ReadColor(const COperator& operation) {
         m_hasMistake |= operation.type == OpSC || operation.type == Opsc;
     }
     const CColorSpace* space = (isStroke ? m_state.stroke : m_state.fill).space;
-    if (pattern.empty() && space) {
-        const auto count = static_cast<std::size_t>(space->GetNComponents());
-        if (components.size() < count || count == 0) return ReportMistake(PDF_E_OPERANDS);
-        m_hasMistake |= components.size() > count;
+    if (space) {
+        const bool takesPattern = space->GetFamily() == TColorSpaceFamily::Pattern;
+        const CColorSpace* const mixed = takesPattern ? space->GetBaseColorSpace() : space;
+        const auto count = static_cast<std::size_t>(mixed ? mixed->GetNComponents() : 0);
+        m_hasMistake |= components.size() > count || takesPattern == pattern.empty();
+        if (pattern.empty() && (components.size() < count || takesPattern))
+            return ReportMistake(PDF_E_OPERANDS);
     }
     CColorValue color;
     for (const COperand& component : components) {
@@ -455,7 +458,10 @@ void CContentParser::ChangeColorSpace(bool isStroke, std::string_view name) {
     CColorSpaceCache& cache = m_document.GetColorSpaces();
     const CColorSpace* space = name.starts_with("Device") ? cache.GetDevice(name) : nullptr;
     if (!space) space = FindColorSpace(m_context->resources.GetColorSpace(name));
-    if (!space) space = cache.GetDevice(name);
+    if (!space) {
+        m_hasMistake |= name != "Pattern"; // short names are for inline images alone
+        space = cache.GetDevice(name);
+    }
     if (!space) ReportName(PDF_E_UNKCOLORSPACE, name);
     CPaint& paint = isStroke ? m_state.stroke : m_state.fill;
     paint.space = space;

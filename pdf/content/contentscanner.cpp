@@ -14,6 +14,8 @@ std::string_view MakeText(const unsigned char* begin, const unsigned char* end) 
 
 // Up to here a number's digits fit into 64 bits, and a double shows no more of them.
 constexpr std::uint64_t kEnoughDigits = 100'000'000'000'000'000;
+// Of numbers beyond 32 bits some readers keep the last bits, and others nothing.
+constexpr double kLargest = 2147483647;
 constexpr double kPowersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8, 1e9,
                                    1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18};
 
@@ -119,7 +121,8 @@ TTokenType CContentScanner::ReadNumber(COperand& token) {
         }
     }
     token.real = isNegative ? -value : value;
-    m_hasMistake |= m_next - begin == others || (m_next != m_end && common::IsRegular(*m_next));
+    m_hasMistake |=
+        value > kLargest || m_next - begin == others || (m_next != m_end && common::IsRegular(*m_next));
     if (isReal) return TTokenType::Real;
     token.integer = isNegative ? -static_cast<std::int64_t>(digits) : static_cast<std::int64_t>(digits);
     return TTokenType::Integer;
@@ -128,8 +131,11 @@ TTokenType CContentScanner::ReadNumber(COperand& token) {
 void CContentScanner::ReadName(COperand& token) {
     const unsigned char* begin = m_next;
     bool hasEscapes = false;
-    for (; m_next != m_end && common::kByteClasses[*m_next] == common::ByteClass::Regular; ++m_next)
-        hasEscapes |= *m_next == '#';
+    for (; m_next != m_end && common::kByteClasses[*m_next] == common::ByteClass::Regular; ++m_next) {
+        if (*m_next != '#') continue;
+        hasEscapes = true;
+        m_hasMistake |= m_end - m_next < 3 || GetHexValue(m_next[1]) < 0 || GetHexValue(m_next[2]) < 0;
+    }
     token.text = MakeText(begin, m_next);
     if (hasEscapes) token.text = Keep(ParseName(token.text));
 }
@@ -144,7 +150,7 @@ void CContentScanner::ReadLiteralString(COperand& token) {
             needsCopy = true;
             if (++m_next == m_end) break;
         } else if (byte == '\r') {
-            needsCopy = true;
+            needsCopy = m_hasMistake = true;
         } else if (byte == '(') {
             ++depth;
         } else if (byte == ')' && --depth == 0) {

@@ -14,7 +14,8 @@ struct Case {
 };
 
 std::string_view resources = "<< /ExtGState << /G << /LW 3 /ca 0.5 /SMask /None >> >>"
-                             "   /ColorSpace << /Spot [/Separation /Gold /DeviceCMYK null] >>"
+                             "   /ColorSpace << /Spot [/Separation /Gold /DeviceCMYK null]"
+                             "                  /Tint [/Pattern /DeviceRGB] >>"
                              "   /Properties << /Off << /Hidden true >> /On << >> >>"
                              "   /XObject << /Hidden << /Subtype /Form /OC << /Hidden true >> >> >> >>";
 
@@ -116,6 +117,10 @@ TEST(ContentParser, TellsMistakesFromHabits) {
              "BT <61 Tj ET",
              "BT <61 Tj <62> Tj ET",
              "BT (a) } Tj ET",
+             "BT (a\rb) Tj ET",
+             "/X# Do",
+             "/X#4g Do",
+             "4294967346 w",
              "--5 w",
              "+-5 w",
              "1.2.3 w",
@@ -139,6 +144,10 @@ TEST(ContentParser, TellsMistakesFromHabits) {
              "0 1 sc",
              "(x) sc",
              "/P0 sc",
+             "/P0 scn",
+             "/Pattern cs 1 /P0 scn",
+             "/Unknown cs",
+             "/RGB cs",
              "-3 w",
              "3 J",
              "1.5 j",
@@ -180,6 +189,10 @@ TEST(ContentParser, TellsMistakesFromHabits) {
              "q BT 9 9 Td (a) Tj ET Q Q 3 w",
              "BT ET ET",
              "BT BT",
+             "BT (a\\\rb\n) Tj ET",
+             "/X#41 Do",
+             "/Pattern cs /P0 scn /Spot cs 1 scn",
+             "/Tint cs 1 0 0 /P0 scn /P1 scn",
              "EMC",
              "BT q 1 0 0 1 5 5 cm Q ET",
              "/P BMC",
