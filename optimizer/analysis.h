@@ -73,7 +73,6 @@ struct CContentRecord {
     bool hasPainted = false;     // nobody needs to draw it otherwise
     // It sets colours without choosing a colour space: it means the one that is current where it is drawn.
     bool isColorHeir = false;
-    std::size_t openStates = 0; // that a page has saved and not restored
 
     void Add(const CContentRecord& other) { // one more place
         isCopied |= other.isCopied;

@@ -256,7 +256,7 @@ void CAnalysisPass::AnalyzeAnnotation(CAnnotation& annotation, const CPage& page
     if ((m_purpose.flattened & eStripAnnots) != 0 && HoldsFile(annotation))
         m_content.results.liveAnnotations.insert(place);
     bool isFlattened = IsFlattened(annotation);
-    if (isFlattened && !(CanDrawOn(place.page, annotation) && CompleteAppearance(annotation))) {
+    if (isFlattened && !(CanDrawOn(place.page) && CompleteAppearance(annotation))) {
         m_content.results.liveAnnotations.insert(place);
         isFlattened = false;
     }
@@ -302,9 +302,9 @@ bool CAnalysisPass::IsFlattened(const CAnnotation& annotation) const {
            annotation.IsVisible();
 }
 
-// A reader that stops at a mistake in the page would never come to it. A signature has no other way to stay.
-bool CAnalysisPass::CanDrawOn(int page, const CAnnotation& annotation) {
-    if (!m_content.results.GetPage(page).isCopied || IsSigned(annotation)) return true;
+// A reader that stops at a mistake in the page would never come to it.
+bool CAnalysisPass::CanDrawOn(int page) {
+    if (!m_content.results.GetPage(page).isCopied) return true;
     BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
     return false;
 }

@@ -48,7 +48,7 @@ private:
     [[nodiscard]] bool IsFlattened(const CAnnotation& annotation) const;
     [[nodiscard]] bool NeedsForm(const CAnnotation& annotation) const;
     // Both are false, and report it, when it can't become part of its page.
-    [[nodiscard]] bool CanDrawOn(int page, const CAnnotation& annotation);
+    [[nodiscard]] bool CanDrawOn(int page);
     [[nodiscard]] bool CompleteAppearance(CAnnotation& annotation);
     [[nodiscard]] bool IsCurrent(const CWidgetAnnotation& widget);
     void AnalyzeAppearance(const CAnnotation& annotation, const CObjectPtr& appearance,

@@ -110,8 +110,7 @@ bool CContentAnalysis::KeepResource(std::string_view category, const CObjectPtr&
 
 void CContentAnalysis::AddPage(int number, const CFindings& findings) {
     results.pages[number] = {.isCopied = findings.isUnread || findings.hasMistake,
-                             .lendsResources = findings.lendsResources,
-                             .openStates = findings.openStates};
+                             .lendsResources = findings.lendsResources};
 }
 
 // New content has no place for the resources of others: they may differ wherever it is drawn.
@@ -143,7 +142,6 @@ bool COptContentAnalyzer::Parse(CParserContext& context) {
     m_analysis.results.isIncomplete |= IsIncomplete();
     // The last W of a form clips by the path that is painted next.
     m_findings.hasPainted = HasPainted() || m_isClipPending;
-    m_findings.openStates = CountOpenStates();
     if (!isRead || m_content->HasFailed()) {
         m_findings.SetUnread();
         m_analysis.unreadResources.Add(context.resources.GetObject());

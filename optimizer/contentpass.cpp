@@ -16,7 +16,6 @@ namespace {
 // table.
 constexpr std::int64_t kStreamCost = 80;
 constexpr unsigned char kSave[] = {'q', ' '};
-constexpr unsigned char kRestore[] = {'Q', ' '};
 
 std::int64_t GetContentCost(const CObjectPtr& stream) {
     return GetDataSize(stream) + (stream["Filter"] ? kFilterCost : 0);
@@ -76,7 +75,7 @@ void CContentPass::WritePage(int number, const CPage& source, const CObjectPtr& 
 CObjectPtr CContentPass::WriteContents(const CPage& source, const CContentRecord& record,
                                        CUsedResources& resources, const BSE::CByteStreamPtr& overlay) {
     const CObjectPtr old = source.GetObject()["Contents"];
-    if (record.isCopied) return CopyContents(old, overlay, record.openStates);
+    if (record.isCopied) return CopyContents(old, overlay);
     const CNewContent content = RewritePage(source, resources, overlay);
     if (content.canOldStay && !m_options.RewritesContent()) return CopyContents(old, overlay);
     const CStoredData stored(content.data);
@@ -105,13 +104,8 @@ CContentPass::CNewContent CContentPass::RewritePage(const CPage& source, CUsedRe
 
 // The overlay begins where the page began. Arrays of streams may be shared, so it never goes into one of
 // them.
-CObjectPtr CContentPass::CopyContents(const CObjectPtr& contents, const BSE::CByteStreamPtr& overlay,
-                                      std::size_t openStates) {
+CObjectPtr CContentPass::CopyContents(const CObjectPtr& contents, const BSE::CByteStreamPtr& overlay) {
     if (!overlay) return m_objects.Copy(contents);
-    overlay->Rewind();
-    const auto behind = BSE::MakeObject<BSE::CMemoryStream>();
-    for (std::size_t i = 0; i < openStates; ++i) behind->Write(kRestore, sizeof kRestore);
-    behind->CopyFrom(overlay.Get(), BSE::kToEnd);
     if (!m_save)
         m_save = MakeStream(m_output.GetFile(),
                             CStoredData(BSE::MakeObject<BSE::CMemoryStream>(std::span(kSave))));
@@ -119,7 +113,7 @@ CObjectPtr CContentPass::CopyContents(const CObjectPtr& contents, const BSE::CBy
     all.Add(m_save);
     if (contents.IsStream()) all.Add(m_objects.Copy(contents));
     for (const CObjectPtr& stream : Elements(contents)) all.Add(m_objects.Copy(stream));
-    all.Add(MakeStream(m_output.GetFile(), CStoredData(behind)));
+    all.Add(MakeStream(m_output.GetFile(), CStoredData(overlay)));
     return all;
 }
 

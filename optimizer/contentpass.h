@@ -75,9 +75,7 @@ private:
     [[nodiscard]] BSE::CByteStreamPtr DrawAppearances(std::span<const CAnnotationPtr> annotations,
                                                       CUsedResources& resources);
     [[nodiscard]] std::int64_t GetContentSize(const CObjectPtr& contents) const;
-    // `openStates` are those that the contents leave to the overlay.
-    [[nodiscard]] CObjectPtr CopyContents(const CObjectPtr& contents, const BSE::CByteStreamPtr& overlay,
-                                          std::size_t openStates = 0);
+    [[nodiscard]] CObjectPtr CopyContents(const CObjectPtr& contents, const BSE::CByteStreamPtr& overlay);
 
     CDocument& m_input;
     CDocument& m_output;

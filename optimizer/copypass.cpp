@@ -237,8 +237,20 @@ CObjectPtr CCopyPass::CopyAnnotations(const CObjectPtr& annotations) {
     if (m_annotations.gone.empty()) return CDocumentCopier::DictEntry(m_page, "Annots", annotations);
     if (m_annotations.kept.empty()) return {};
     const CObjectPtr kept = Make<CArrayObject>();
-    for (const int i : m_annotations.kept) kept.Add(ArrElement(annotations, i, annotations[i]));
+    for (const int i : m_annotations.kept)
+        kept.Add(IsGone(annotations[i]) ? CopyPicture(annotations[i])
+                                        : ArrElement(annotations, i, annotations[i]));
     return kept;
+}
+
+// A note that looks like the signature.
+CObjectPtr CCopyPass::CopyPicture(const CObjectPtr& signature) {
+    const CObjectPtr picture = Make<CDictionaryObject>();
+    picture.AddEntry("Type", Make<CNameObject>("Annot"));
+    picture.AddEntry("Subtype", Make<CNameObject>("Stamp"));
+    for (const std::string_view key : {"Rect", "F", "AP", "AS", "OC"})
+        if (const CObjectPtr value = signature[key]) picture.AddEntry(key, DictEntry(signature, key, value));
+    return picture;
 }
 
 CObjectPtr CCopyPass::CopyBeads(const CObjectPtr& beads) {

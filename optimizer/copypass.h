@@ -67,6 +67,7 @@ private:
     void PreparePages();
     bool SortField(const CObjectPtr& field, CObjectPtr type, CObjectPtr value, CFieldWalk& walk);
     [[nodiscard]] CObjectPtr CopyAnnotations(const CObjectPtr& annotations);
+    [[nodiscard]] CObjectPtr CopyPicture(const CObjectPtr& signature);
     [[nodiscard]] CObjectPtr CopyBeads(const CObjectPtr& beads);
     [[nodiscard]] CObjectPtr CopyForm(const CObjectPtr& form);
     [[nodiscard]] CObjectPtr CopyThreads(const CObjectPtr& threads);

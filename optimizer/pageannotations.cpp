@@ -55,12 +55,10 @@ CPageAnnotations::CPageAnnotations(CDocument& document, int number, const COptio
         CAnnotationPtr annotation = CAnnotation::Create(document, page, entry);
         const bool isLive = !annotation || analysis.liveAnnotations.contains({number, i});
         const Fate fate = isLive ? Fate::Keep : Decide(*annotation, options, hasForm);
-        hasSignatures |= annotation && IsSigned(*annotation);
-        if (fate == Fate::Keep) {
-            kept.push_back(i);
-            continue;
-        }
-        gone.push_back(entry);
+        const bool isSigned = annotation && IsSigned(*annotation);
+        hasSignatures |= isSigned;
+        if (fate == Fate::Keep) kept.push_back(i);
+        if (fate != Fate::Keep || (isLive && isSigned)) gone.push_back(entry);
         if (fate == Fate::Flatten) flattened.push_back(std::move(annotation));
     }
 }

@@ -28,7 +28,9 @@ struct CPageAnnotations {
     CPageAnnotations() = default;
     CPageAnnotations(CDocument& document, int page, const COptions& options, const CAnalysis& analysis);
 
-    std::vector<int> kept; // their places in the page's array
+    // Their places in the page's array. One that is gone as well is a signature that can't become part of the
+    // page: its picture stays.
+    std::vector<int> kept;
     std::vector<CAnnotationPtr> flattened;
     std::vector<CObjectPtr> gone; // those flattened included
     bool hasSignatures = false;

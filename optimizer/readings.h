@@ -23,7 +23,6 @@ struct CFindings {
     bool isCutShort = false;     // where it draws a form that is being drawn; elsewhere it may show more
     bool isUnread = false;       // in part at least: other readers may make more of its data
     bool hasMistake = false;     // other readers may show something else
-    std::size_t openStates = 0;
 
     void SetUnread() { isUnread = hasPainted = namesResources = true; }
     void SetMistaken() { hasMistake = hasPainted = namesResources = true; }

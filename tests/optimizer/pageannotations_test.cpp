@@ -177,19 +177,25 @@ TEST(PageAnnotations, StayAliveWhenNothingDrawsThem) {
     EXPECT_FALSE(form["XFA"]);
 }
 
-// Some readers show nothing behind a mistake. The picture of a signature has no other place.
+// Some readers show nothing behind a mistake, and with a q in front of the page a stray Q would undo more. So
+// the picture of a signature becomes a note.
 TEST(PageAnnotations, StayAliveOnPagesWithMistakes) {
-    const std::string content = "q 2 0 0 2 0 0 cm q 7 0 0 re";
+    const std::string content = "2 w Q 7 0 0 re";
     CSaved saved({"/Contents 4 0 R/Annots[5 0 R 6 0 R]"},
                  {SpellStream("", content), "<</Subtype/Stamp/Rect[0 0 9 9]/AP<</N 7 0 R>>>>",
-                  "<</Subtype/Widget/FT/Sig/V<<>>/Rect[0 0 9 9]/AP<</N 7 0 R>>>>", Form("", "0 0 9 9 re f")},
+                  "<</Subtype/Widget/FT/Sig/V<<>>/Rect[1 0 9 9]/AP<</N 7 0 R>>>>", Form("", "0 0 9 9 re f")},
                  [](COptions& options) {
                      options.strip = kAllAnnotations;
                      options.flattenSignatureFields = true;
                  });
-    EXPECT_EQ(saved.GetContent(1), "q  " + content + " Q Q Q /X0 Do ");
-    EXPECT_EQ(saved.GetPage(1)["Annots"].GetSize(), 1);
-    EXPECT_TRUE(saved.GetPage(1)["Annots"][0]["Subtype"].IsName("Stamp"));
+    EXPECT_EQ(saved.GetContent(1), content);
+    const CObjectPtr annotations = saved.GetPage(1)["Annots"];
+    ASSERT_EQ(annotations.GetSize(), 2);
+    for (const CObjectPtr& annotation : Elements(annotations)) {
+        EXPECT_TRUE(annotation["Subtype"].IsName("Stamp"));
+        EXPECT_TRUE(annotation["AP"]["N"].IsStream());
+        EXPECT_FALSE(annotation["V"]);
+    }
 }
 
 TEST(PageAnnotations, LeaveNothingUntaggedInATaggedDocument) {
