@@ -149,8 +149,6 @@ void CContentScanner::ReadLiteralString(COperand& token) {
         if (byte == '\\') {
             needsCopy = true;
             if (++m_next == m_end) break;
-        } else if (byte == '\r') {
-            needsCopy = m_hasMistake = true;
         } else if (byte == '(') {
             ++depth;
         } else if (byte == ')' && --depth == 0) {
@@ -162,18 +160,12 @@ void CContentScanner::ReadLiteralString(COperand& token) {
     token.text = needsCopy ? Keep(ResolveEscapes(raw)) : raw;
 }
 
-// ISO 32000-1, 7.3.4.2.
+// ISO 32000-1, 7.3.4.2, but for line ends, which readers take as they are.
 std::string CContentScanner::ResolveEscapes(std::string_view raw) {
     std::string text;
     text.reserve(raw.size());
     for (std::size_t i = 0; i < raw.size(); ++i) {
         const char character = raw[i];
-        const bool endsLine = character == '\r' || character == '\n';
-        if (endsLine) {
-            text += '\n';
-            if (character == '\r' && raw.substr(i + 1, 1) == "\n") ++i;
-            continue;
-        }
         if (character != '\\') {
             text += character;
             continue;
