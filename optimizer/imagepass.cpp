@@ -318,16 +318,17 @@ void CImagePass::Simplify(CWork& work) {
         if (const std::uint32_t allowed = GetAllowed(m_options, image); allowed != 0) work.allowed = allowed;
     }
     work.isChanged |= work.area.has_value();
+    const bool isEarlierWork = work.use.isEarlierWork && IsLossy(work.source);
+    const bool staysAsMade = isEarlierWork && !work.IsMuchSmaller();
+    if (staysAsMade) work.leastGain = kLeastGainOfEarlierWork;
     const bool isSplit =
         (GetAllowed(m_options, image) & kSplitIntoLayers) != 0 && mayBeCut && !work.use.isBlended;
     if (!isSplit) return;
     // Layers are never CMYK. They keep their colours where the whole image might keep them as well.
     const bool isForCMYK = image.HasColor() && m_options.colorConversion == eConvCMYK;
     const std::uint32_t forPictures = GetBit(static_cast<Compression>(m_options.mrcPictCompression));
-    const bool isEarlierWork = work.use.isEarlierWork && IsLossy(work.source);
-    if (isEarlierWork && !work.IsMuchSmaller()) {
+    if (staysAsMade) {
         if (!isForCMYK || m_options.forceRecompression) work.allowed |= forPictures;
-        work.leastGain = kLeastGainOfEarlierWork;
         return;
     }
     const TIFF::ScanKind kind = GetScanKind(image, work.use.resolutionX, work.use.resolutionY, m_options);
@@ -349,6 +350,7 @@ std::optional<CCodedImage> CImagePass::ScaleAndEncode(CImage& original, CWork& w
     unscaled.scan = {};
     const bool isScaled = ReduceResolution(work.image, work.sourceMask, work.use, m_options);
     work.isConverted = isScaled;
+    if (isScaled) work.leastGain = kLeastGainOfPhotograph;
     Convert(work);
     std::optional<CCodedImage> coded = Encode(original, work);
     if (!isScaled || !coded || work.layers) return coded;
