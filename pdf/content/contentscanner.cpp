@@ -88,14 +88,13 @@ bool CContentScanner::SkipWhiteSpace() {
     return false;
 }
 
-// Writers produce "--5" and "1.-5" as well. A number ends at the first byte that can't be part of it, and the
-// next token begins there.
+// Writers produce "--5" and "1.-5" as well. A sign or a point alone is 0 for every reader. A number ends at
+// the first byte that can't be part of it, and the next token begins there.
 TTokenType CContentScanner::ReadNumber(COperand& token) {
     const unsigned char* const begin = m_next;
     bool isNegative = false;
     for (; m_next != m_end && (*m_next == '-' || *m_next == '+'); ++m_next) isNegative |= *m_next == '-';
-    std::ptrdiff_t others = m_next - begin; // bytes that aren't digits
-    m_hasMistake |= others > 1;
+    m_hasMistake |= m_next - begin > 1;
     std::uint64_t digits = 0;
     double dropped = 1; // the weight of digits in front of the point that found no room
     for (; m_next != m_end && common::IsDigit(*m_next); ++m_next) {
@@ -110,7 +109,6 @@ TTokenType CContentScanner::ReadNumber(COperand& token) {
         value *= dropped;
         if (m_next != m_end && *m_next == '.') {
             int decimals = 0;
-            ++others;
             for (++m_next; m_next != m_end && (common::IsDigit(*m_next) || *m_next == '-'); ++m_next) {
                 m_hasMistake |= *m_next == '-';
                 if (*m_next == '-' || digits >= kEnoughDigits || decimals == 18) continue;
@@ -121,8 +119,7 @@ TTokenType CContentScanner::ReadNumber(COperand& token) {
         }
     }
     token.real = isNegative ? -value : value;
-    m_hasMistake |=
-        value > kLargest || m_next - begin == others || (m_next != m_end && common::IsRegular(*m_next));
+    m_hasMistake |= value > kLargest || (m_next != m_end && common::IsRegular(*m_next));
     if (isReal) return TTokenType::Real;
     token.integer = isNegative ? -static_cast<std::int64_t>(digits) : static_cast<std::int64_t>(digits);
     return TTokenType::Integer;
