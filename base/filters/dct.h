@@ -45,7 +45,7 @@ private:
 };
 
 // Reads the header at once. Data that merely end give the rows that they hold. After an error nothing more
-// can be read.
+// can be read, but the length stays what the header says.
 class CDCTDecodeFilter final : public CRowDecodeFilter {
 public:
     // `parameters` may be null. Width and Height count where the data give no usable ones, ColorTransform

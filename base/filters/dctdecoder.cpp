@@ -172,9 +172,6 @@ CDCTDecodeFilter::CDCTDecodeFilter(CByteStreamPtr source, CDCTParameters* parame
     m_codec = std::make_unique<Codec>(m_wanted);
     m_codec->memory = static_cast<std::int64_t>(ComputeMemoryLimit(m_inner->GetLength()));
     if (!Check(m_codec->Create()) || !ReadTables(tables) || !Start()) return;
-    m_rowSize = std::uint64_t{m_codec->jpeg.output_width} *
-                static_cast<std::uint64_t>(m_codec->jpeg.output_components);
-    m_height = m_codec->jpeg.output_height;
     if (parameters) Describe(*parameters);
 }
 
@@ -200,6 +197,9 @@ bool CDCTDecodeFilter::ReadTables(const CByteStreamPtr& tables) {
 bool CDCTDecodeFilter::Start() {
     if (!Check(m_codec->ReadHeader(*m_input, true))) return false;
     m_codec->ApplyTransform(m_wanted.ColorTransform);
+    m_rowSize =
+        std::uint64_t{m_codec->jpeg.image_width} * static_cast<std::uint64_t>(m_codec->jpeg.num_components);
+    m_height = m_codec->jpeg.image_height;
     m_codec->jpeg.mem->max_memory_to_use = m_codec->memory;
     m_codec->isStarting = jpeg_has_multiple_scans(&m_codec->jpeg);
     const bool succeeded = m_codec->errors.Run([codec = m_codec.get()] {

@@ -79,7 +79,9 @@ private:
     [[nodiscard]] std::size_t ComputeSize() const;
 
     void ReadData(std::size_t plainSize);
-    [[nodiscard]] bool Decode();
+    [[nodiscard]] bool Decode(std::size_t plainSize);
+    [[nodiscard]] bool DecodeRest(BSE::CDecodeFilter& filter, std::size_t plainSize);
+    void ChargeFor(std::int64_t size, std::size_t plainSize);
     [[nodiscard]] Bytes GetContent(std::size_t end) const;
     [[nodiscard]] bool HasClearBounds(std::size_t end) const;
     [[nodiscard]] bool IsEndAt(std::size_t position) const;
@@ -267,7 +269,7 @@ void CReader::ReadData(std::size_t plainSize) {
     // Few bytes can ask for a large image.
     const bool isAffordable = plainSize < m_decodingLeft;
     m_decodingLeft -= std::min(m_decodingLeft, plainSize);
-    if (!m_filters.empty() && (staysCoded || plainSize > 0) && isAffordable && Decode()) {
+    if (!m_filters.empty() && (staysCoded || plainSize > 0) && isAffordable && Decode(plainSize)) {
         m_isWhole = m_isVerbatim || m_data.size() >= plainSize;
         return;
     }
@@ -282,7 +284,7 @@ void CReader::ReadData(std::size_t plainSize) {
 }
 
 // Undoes the filters up to the first that codes an image, and finds out where the data end.
-bool CReader::Decode() {
+bool CReader::Decode(std::size_t plainSize) {
     BSE::CByteStreamPtr source =
         BSE::MakeObject<CDataWithoutEnd>(BSE::MakeObject<BSE::CEmbeddedStream>(m_content, m_begin, 0));
     for (std::size_t i = 0; i < m_filters.size(); ++i) {
@@ -296,13 +298,15 @@ bool CReader::Decode() {
             CreateDecodeFilter(source, name, m_image, m_filters[i].parameters);
         auto* filter = dynamic_cast<BSE::CDecodeFilter*>(decoded.Get());
         if (!filter || !filter->IsValid()) {
+            // Some decoders have read all of an image before they give it up.
+            if (filter) ChargeFor(filter->GetLength(), plainSize);
             BSE::Trace(BSE::TraceSeverity::Error, kTag, "Error decoding inline image");
             return false;
         }
         Bytes data = isImageFilter ? Bytes() : ReadPlain(*filter);
         // Broken data without a single sample must not become a black image.
         if (filter->HasFailed() || (data.empty() && !isImageFilter)) return false;
-        filter->SkipToEnd();
+        if (!DecodeRest(*filter, plainSize)) return false;
         if (i == 0) m_end = m_begin + static_cast<std::size_t>(source->GetPos());
         m_decodingLeft -= std::min(m_decodingLeft, m_end - m_begin);
         if (isImageFilter) return true;
@@ -314,6 +318,20 @@ bool CReader::Decode() {
     }
     KeepFiltersFrom(m_filters.size());
     return true;
+}
+
+// Moves the source behind the coded data. These may hold far more samples than the image has.
+bool CReader::DecodeRest(BSE::CDecodeFilter& filter, std::size_t plainSize) {
+    const bool isTooLong = filter.Skip(plainSize + m_decodingLeft);
+    ChargeFor(filter.GetPos(), plainSize);
+    if (!isTooLong) filter.SkipToEnd();
+    return !isTooLong;
+}
+
+// The plain samples have been paid for already.
+void CReader::ChargeFor(std::int64_t size, std::size_t plainSize) {
+    const auto decoded = static_cast<std::size_t>(std::max<std::int64_t>(size, 0));
+    m_decodingLeft -= std::min(m_decodingLeft, decoded - std::min(decoded, plainSize));
 }
 
 Bytes CReader::GetContent(std::size_t end) const {

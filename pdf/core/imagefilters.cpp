@@ -186,12 +186,14 @@ void DescribeColors(const CColorSpaceInfo& colorSpace, BSE::CJPXParameters& jpx)
     }
 }
 
-// The pixels that symbols may take which nobody sees: those beyond what the images' own sizes explain.
-// A few bytes can ask for millions, and thousands of images for the same ones.
-std::uint64_t GetMostHiddenWork(const CStreamSource& source) {
+// The pixels that images may take which nobody sees: those beyond what their own sizes explain. A few bytes
+// can ask for millions, and thousands of images for the same ones.
+bool CanDoHiddenWork(const std::shared_ptr<CStreamSource>& source) {
     constexpr std::uint64_t least = 1 << 28;
     constexpr std::uint64_t perByte = 1 << 9;
-    return least + perByte * source.GetLength();
+    if (!source || source->hiddenWork <= least + perByte * source->GetLength()) return true;
+    source->isTooCostly = true;
+    return false;
 }
 
 // The file that the image's data are in, also for a copy that belongs to none: who changes images works on
@@ -219,6 +221,8 @@ BSE::CByteStreamPtr CreateFaxDecodeFilter(BSE::CByteStreamPtr source, const CObj
 
 BSE::CByteStreamPtr CreateDCTDecodeFilter(BSE::CByteStreamPtr source, const CObjectPtr& holder,
                                           const CObjectPtr& parameters) {
+    const std::shared_ptr<CStreamSource> file = GetSource(holder);
+    if (!CanDoHiddenWork(file)) return {};
     const CImageInfo image(holder);
     BSE::CDCTParameters dct;
     // By default the data tell: those without markers may name their components R, G and B, and most readers
@@ -226,17 +230,20 @@ BSE::CByteStreamPtr CreateDCTDecodeFilter(BSE::CByteStreamPtr source, const CObj
     dct.ColorTransform = parameters["ColorTransform"].GetInteger(dct.ColorTransform);
     dct.Width = ToSize(image.GetWidth());
     dct.Height = ToSize(image.GetHeight());
-    return BSE::MakeObject<BSE::CDCTDecodeFilter>(std::move(source), &dct, GetContext(holder));
+    const std::uint64_t seen = std::uint64_t{dct.Width} * dct.Height;
+    const auto filter = BSE::MakeObject<BSE::CDCTDecodeFilter>(std::move(source), &dct, GetContext(holder));
+    // Data in several scans are decoded whole before their first row, whatever size the dictionary names.
+    constexpr std::uint64_t mostComponents = 4;
+    const auto size = static_cast<std::uint64_t>(filter->GetLength());
+    if (file && size / mostComponents > seen) file->hiddenWork += size;
+    return filter;
 }
 
 BSE::CByteStreamPtr CreateJBIG2DecodeFilter(BSE::CByteStreamPtr source, const CObjectPtr& holder,
                                             const CObjectPtr& parameters) {
     const CObjectPtr globals = parameters["JBIG2Globals"];
     const std::shared_ptr<CStreamSource> file = GetSource(holder);
-    if (file && file->jbig2Work > GetMostHiddenWork(*file)) {
-        file->isTooCostly = true;
-        return {};
-    }
+    if (!CanDoHiddenWork(file)) return {};
     BSE::CJBIG2Parameters jbig2;
     if (globals.IsStream() && HasImageFilter(globals)) {
         ReportGlobals(GetContext(holder));
@@ -248,7 +255,7 @@ BSE::CByteStreamPtr CreateJBIG2DecodeFilter(BSE::CByteStreamPtr source, const CO
     }
     const auto filter =
         BSE::MakeObject<BSE::CJBIG2DecodeFilter>(std::move(source), &jbig2, GetContext(holder));
-    if (file) file->jbig2Work += GetHiddenWork(jbig2);
+    if (file) file->hiddenWork += GetHiddenWork(jbig2);
     return filter;
 }
 

@@ -16,7 +16,7 @@ struct CStreamSource {
     std::shared_ptr<CSecurityHandler> handler;
     // For a file being written: what the bytes may still be held back in.
     BSE::CObjectPtr<BSE::CBufferedOutputStream> output;
-    std::uint64_t jbig2Work = 0;    // see CreateJBIG2DecodeFilter
+    std::uint64_t hiddenWork = 0;   // pixels of images that nobody sees
     std::uint64_t twiceDecoded = 0; // bytes of data that had been compressed twice
     bool isTooCostly = false;       // one of the two was too much: some streams weren't decoded
 

@@ -143,4 +143,11 @@ TEST(InlineImage, IsReadInTimeAmongThousandsWithoutEnd) {
     EXPECT_EQ(CResult(content).recorder.images.size(), count);
 }
 
+// Each byte of them makes eight rows.
+TEST(InlineImage, IsReadInTimeWhateverItsDataHold) {
+    const std::string data(10'000'000, '\xFF');
+    CResult result("BI /W 1 /H 1 /IM true /F /CCF /DP << /K -1 /Columns 60000 >> ID " + data + " EI 5 w");
+    EXPECT_EQ(result.recorder.log, "image\nwidth 5\n");
+}
+
 } // namespace

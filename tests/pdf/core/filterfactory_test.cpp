@@ -3,6 +3,7 @@
 #include "base/errorcodes.h"
 #include "pdf/core/imageinfo.h"
 #include "pdf/core/parser.h"
+#include "pdf/core/streamobject.h"
 #include "tests/errorrecorder.h"
 #include "tests/pdf/core/memoryfile.h"
 
@@ -261,6 +262,22 @@ TEST(FilterFactory, BoundsWhatJbig2ImagesCostBesideTheirPixels) {
     EXPECT_GT(decoded, 5);
     EXPECT_LT(decoded, 50);
     EXPECT_FALSE(file.GetObject(6).GetDecodedStream().IsValid());
+}
+
+// Data in several scans are decoded whole before their first row.
+TEST(FilterFactory, BoundsHowFarJpegDataExceedTheirImages) {
+    const std::string entries = "/Width 8/Height 8/BitsPerComponent 8/ColorSpace/DeviceGray";
+    CObjectPtr none;
+    std::string data = Encode(std::string(64, 'x'), "DCTDecode", Parse("<<" + entries + ">>"), none);
+    const std::string image = SpellStream(entries + "/Filter/DCTDecode", data);
+    const std::size_t size = data.find("\xFF\xC0") + 5;
+    data[size] = data[size + 2] = 0x50; // 20488 x 20488
+    CFile file;
+    ASSERT_TRUE(file.Open(MakeMemory(
+        SpellFile({"<</Type/Catalog>>", image, SpellStream(entries + "/Filter/DCTDecode", data)}))));
+    for (const int number : {2, 3}) EXPECT_TRUE(file.GetObject(number).GetDecodedStream().IsValid());
+    EXPECT_FALSE(file.GetObject(3).GetDecodedStream().IsValid());
+    EXPECT_TRUE(HasTooCostlyStreams(file));
 }
 
 TEST(ColorSpaces, TellTheirComponents) {
