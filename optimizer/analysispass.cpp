@@ -173,7 +173,7 @@ void CAnalysisPass::VisitListed(const CResourcesList& from, const Visit& visit) 
 void CAnalysisPass::KeepListedResources() {
     CAnalysis& results = m_content.results;
     const auto keepFont = [&](std::string_view category, const CObjectPtr& resource) {
-        if (category == "Font") m_content.KeepFont(resource);
+        m_content.KeepFont(category == "Font" ? resource : resource["Font"][0]); // of a graphics state
     };
     // Content that wasn't read to its end may show whatever its resources lead to.
     VisitListed(m_content.unreadResources, [&](std::string_view category, const CObjectPtr& resource) {

@@ -268,6 +268,18 @@ TEST(Analysis, FindsTextWhereverItIsShown) {
     }
 }
 
+// Some readers show text that a mistake hides from others.
+TEST(Analysis, KeepsFontsOfGraphicsStatesBesideMistakes) {
+    CAnalyzed analyzed(SpellFile({
+        "<</Pages 2 0 R>>",
+        "<</Kids[3 0 R]>>",
+        "<</Type/Page/MediaBox[0 0 9 9]/Contents 4 0 R/Resources<</ExtGState<</G<</Font[5 0 R 1]>>>>>>>>",
+        SpellStream("", "BT /G gs (x) 7 Tj ET"),
+        "<</Type/Font/Subtype/TrueType/BaseFont/A>>",
+    }));
+    EXPECT_EQ(analyzed.GetUsedCodes(5), "all");
+}
+
 // Scripts make pages and buttons of what stands there under a name.
 TEST(Analysis, KeepsWhatNamedContentNeeds) {
     for (const std::string names :
