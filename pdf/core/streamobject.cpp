@@ -88,7 +88,7 @@ private:
 bool IsCompression(std::string_view name) {
     using enum BSE::FilterKind;
     const BSE::FilterKind kind = BSE::FindFilter(name).kind;
-    return kind == Flate || kind == Lzw || kind == RunLength;
+    return kind == Flate || kind == Lzw || kind == RunLength || kind == Fax;
 }
 
 // Only the first filter can be Crypt.

@@ -1,5 +1,6 @@
 #include "pdf/postscript/scanner.h"
 
+#include "base/streams/window.h"
 #include "common/characters.h"
 #include "common/checked.h"
 #include "pdf/core/text.h"
@@ -16,6 +17,9 @@ using common::IsDigit;
 using common::IsRegular;
 using common::IsWhiteSpace;
 
+// Nobody writes longer programs; a few coded bytes could keep a reader busy for hours.
+constexpr std::uint64_t kMostData = 1 << 24;
+
 constexpr bool IsOctalDigit(int byte) {
     return byte >= '0' && byte <= '7';
 }
@@ -30,7 +34,9 @@ template <typename Number>
 } // namespace
 
 CScanner::CScanner(BSE::CByteStreamPtr input, Names names)
-    : m_input(BSE::MakeObject<BSE::CBufferedInputStream>(std::move(input))), m_names(names) {}
+    : m_input(BSE::MakeObject<BSE::CBufferedInputStream>(
+          BSE::MakeObject<BSE::CEmbeddedStream>(std::move(input), 0, kMostData))),
+      m_names(names) {}
 
 bool CScanner::Rewind() {
     return m_input->Rewind();

@@ -76,6 +76,21 @@ TEST(StreamObjects, DecodeOnlySoMuchThatWasCompressedTwice) {
     EXPECT_EQ(count(3), 64 * data.size());
 }
 
+// Each bit of fax codes can make a row.
+TEST(StreamObjects, DecodeOnlySoMuchThatWasCompressedBeforeFaxCodes) {
+    std::string data;
+    for (int i = 0; i < 50; ++i) data += "\x81\xFF";
+    CFile file;
+    ASSERT_TRUE(file.Open(MakeMemory(
+        SpellFile({"<</Type/Catalog>>",
+                   SpellStream("/Filter[/RL/CCF]/DecodeParms[null<</K -1/Columns 60000>>]", data)}))));
+    const BSE::CByteStreamPtr stream = file.GetInputObject(2).GetDecodedStream();
+    std::vector<unsigned char> bytes(1 << 16);
+    while (stream->Read(bytes.data(), bytes.size()) > 0) {
+    }
+    EXPECT_TRUE(HasTooCostlyStreams(file));
+}
+
 TEST(StreamObjects, ReportFiltersThatAClaimForbids) {
     CErrorRecorder errors;
     CFile file(&errors);

@@ -82,6 +82,12 @@ TEST(PostScriptScanner, CutsTextIntoTokens) {
               65535 + 2 + 1 + 128);
 }
 
+// A few coded bytes can hold more text than anybody reads.
+TEST(PostScriptScanner, EndsWhereNoProgramGoesOn) {
+    CScanner scanner(MakeInput(std::string(std::size_t{1} << 24, ' ') + "5"));
+    EXPECT_FALSE(scanner.NextToken());
+}
+
 TEST(PostScriptParser, BuildsFonts) {
     struct Case {
         std::string_view program;
