@@ -200,12 +200,7 @@ void CContentParser::Restore() {
     } else {
         m_isBalanced = false;
         ReportOperator(PDF_E_GSSTACK);
-        // Some readers go back to where the content began.
-        CGraphicsState initial = m_context->state;
-        initial.textMatrix = m_state.textMatrix;
-        initial.textLineMatrix = m_state.textLineMatrix;
-        if (m_state == initial) return;
-        m_isStateUnclear = true;
+        m_isStateUnclear = true; // some readers go back to before the page began
         m_state.ctm = kUnclearPlace;
     }
 }

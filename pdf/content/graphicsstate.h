@@ -84,7 +84,6 @@ struct CPaint {
 class CGraphicsState {
 public:
     explicit CGraphicsState(const CColorSpace* gray = nullptr);
-    friend bool operator==(const CGraphicsState&, const CGraphicsState&) = default;
 
     BSE::CTransformMatrix ctm;
 

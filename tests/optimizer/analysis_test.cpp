@@ -211,7 +211,7 @@ TEST(Analysis, MeasuresWhatCanBeSeenOfAnImage) {
              {"q 200 0 0 50 -100 0 cm /X Do Q" + draw, "0-20 0-10 7.2x14.4"},
              {"q 0 0 10 5 re W n" + draw + "Q 50 0 0 50 0 0 cm 1 0 0 1 0 0 cm /X Do", "0-20 0-10 14.4x14.4"},
              // Clipping begins with the painting operator and ends with Q; a lone Q ends nothing.
-             {"Q" + draw, whole},
+             {draw + "Q", whole},
              {"10 0 40 20 re W n" + draw, "2-10 0-4 14.4x14.4"},
              {"q 10 0 40 20 re W n Q" + draw, whole},
              {"10 0 40 20 re n" + draw, whole},
@@ -227,7 +227,7 @@ TEST(Analysis, MeasuresWhatCanBeSeenOfAnImage) {
              {"q 10 0 40 re 10 0 40 20 re W n" + draw + "Q", "2-10 0-4 14.4x14.4 uncut"},
              {"1 0 0 1 5 cm" + draw, "0-1 0-1 1.44e-29x1.44e-29 uncut"},
              {"q 1 0 0 1 5 cm /Form Do Q" + draw, "0-20 0-10 1.44e-29x1.44e-29 uncut"},
-             {"2 w Q" + draw, "0-1 0-1 1.44e-29x1.44e-29 uncut"},
+             {"Q" + draw, "0-1 0-1 1.44e-29x1.44e-29 uncut"},
              {draw + "/X 7 Do", whole + " uncut"},
              // Copied as they are, these need the whole image.
              {"/Bare Do", whole + " copied"},

@@ -163,7 +163,7 @@ TEST(ContentParser, TellsMistakesFromHabits) {
              // places
              "9 9 l S",
              "/F1 9 Tf (a) Tj",
-             "2 w Q 0 0 9 9 re f",
+             "Q 0 0 9 9 re f",
              "q BT 9 9 Td (a) Tj ET 2 w Q 2 w Q 3 w",
              // inline images
              "BI /W 2 /H 2 /BPC 8 /CS /G ID ab EI",
@@ -183,8 +183,6 @@ TEST(ContentParser, TellsMistakesFromHabits) {
              "h 0 0 9 9 re f",
              "q 2 w",
              "2 w Q Q",
-             "Q 0 0 9 9 re f",
-             "q BT 9 9 Td (a) Tj ET Q Q 3 w",
              "BT ET ET",
              "BT BT",
              "- w . w -. w",
