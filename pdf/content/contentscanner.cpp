@@ -119,7 +119,9 @@ TTokenType CContentScanner::ReadNumber(COperand& token) {
         }
     }
     token.real = isNegative ? -value : value;
-    m_hasMistake |= value > kLargest || (m_next != m_end && common::IsRegular(*m_next));
+    const unsigned char* const behind =
+        std::ranges::binary_search(m_ends, m_next - m_begin) ? m_next + 1 : m_next;
+    m_hasMistake |= value > kLargest || (behind < m_end && common::IsRegular(*behind));
     if (isReal) return TTokenType::Real;
     token.integer = isNegative ? -static_cast<std::int64_t>(digits) : static_cast<std::int64_t>(digits);
     return TTokenType::Integer;
@@ -207,7 +209,6 @@ void CContentScanner::ReadHexString(COperand& token) {
     token.text = Keep(std::move(text));
 }
 
-// Between the streams of a page some readers put white space, which others leave out.
 void CContentScanner::EndString(const unsigned char* begin) {
     const auto end = std::ranges::lower_bound(m_ends, begin - m_begin);
     m_hasMistake |= m_next == m_end || (end != m_ends.end() && *end < m_next - m_begin);

@@ -24,9 +24,9 @@ public:
     // Fills the operand and returns its type; for a word, which may be an operator, Unlisted with the word as
     // text. Invalid stands for bytes that begin nothing, End for the end of the data.
     TTokenType GetToken(COperand& token);
-    // A string was unclosed or spread over two streams; a number was glued to the next token, spelt like
-    // "--5" or beyond 32 bits; a name had a broken escape; or a byte began nothing: each reader makes
-    // something else of these.
+    // A string was unclosed; a string or number was spread over two streams; a number was glued to the next
+    // token, spelt like "--5" or beyond 32 bits; a name had a broken escape; or a byte began nothing: each
+    // reader makes something else of these.
     [[nodiscard]] bool HasMistake() const { return m_hasMistake; }
     // Forgets the texts that needed a copy.
     void ReleaseTexts() { m_copies.clear(); }
@@ -48,6 +48,7 @@ private:
     const unsigned char* m_end = nullptr;
     const unsigned char* m_next = nullptr;
     std::deque<std::string> m_copies;
+    // Some readers put white space between the streams of a page, and others don't.
     std::vector<std::int64_t> m_ends;
     bool m_hasMistake = false;
 };

@@ -202,7 +202,8 @@ TEST(ContentParser, TellsMistakesFromHabits) {
         EXPECT_FALSE(hasMistake({habit})) << habit;
     EXPECT_TRUE(hasMistake({"BT (a", "b) Tj ET"}));
     EXPECT_TRUE(hasMistake({"BT <61", "62> Tj ET"}));
-    EXPECT_FALSE(hasMistake({"BT [(a)", "(b)] TJ", "ET"}));
+    EXPECT_TRUE(hasMistake({"BT [(a)1", "2(b)] TJ ET"}));
+    EXPECT_FALSE(hasMistake({"BT [(a)1", "(b)] TJ", "ET q", "q 1", " w"}));
 }
 
 TEST(ContentParser, PaintsNothingInHiddenLayers) {
