@@ -149,7 +149,7 @@ struct CImagePass::CWork {
     bool isChanged = false;
     bool isOneColor = false;
     bool isConverted = false; // scaled, or in other colours: the user wants that even where it saves little
-    std::uint64_t leastGain = kLeastGainOfPhotograph; // by another loss
+    std::uint64_t leastGain = kLeastGainOfPhotograph; // by another loss that isn't wanted
     CImage scan = {}; // at its full resolution, if it may be split into layers
     std::optional<CImageLayers> layers = {};
 
@@ -350,7 +350,6 @@ std::optional<CCodedImage> CImagePass::ScaleAndEncode(CImage& original, CWork& w
     unscaled.scan = {};
     const bool isScaled = ReduceResolution(work.image, work.sourceMask, work.use, m_options);
     work.isConverted = isScaled;
-    if (isScaled) work.leastGain = kLeastGainOfPhotograph;
     Convert(work);
     std::optional<CCodedImage> coded = Encode(original, work);
     if (!isScaled || !coded || work.layers) return coded;
@@ -378,13 +377,8 @@ std::optional<CCodedImage> CImagePass::EncodeTwoColors(CImage& original, CWork& 
 
 void CImagePass::Convert(CWork& work) {
     CImage& image = work.image;
-    const bool hasOtherColors =
-        image.HasColor() && !image.HasDecode() &&
-        (ConvertColors(image, m_options.colorConversion) || ConvertMattedToGray(work));
-    if (hasOtherColors) {
-        work.isConverted = true;
-        work.leastGain = kLeastGainOfPhotograph; // no earlier save has made these colours
-    }
+    if (image.HasColor() && !image.HasDecode())
+        work.isConverted |= ConvertColors(image, m_options.colorConversion) || ConvertMattedToGray(work);
     work.isChanged |= work.isConverted;
 }
 
@@ -439,7 +433,7 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     const std::uint64_t limit =
         mayStay ? GetSizeWithEntries(original.GetObject()) : std::numeric_limits<std::uint64_t>::max();
     CImageCodings codings = GetCodings(work.use, allowed);
-    const bool isLossWanted = !mayStay || (work.isConverted && work.leastGain == kLeastGainOfPhotograph);
+    const bool isLossWanted = !mayStay || work.isConverted;
     codings.lossyLimit = isLossWanted || !IsLossy(work.source) ? limit : limit - limit / work.leastGain;
     std::optional<CCodedImage> coded = HasPalette(work.image) ? EncodePalette(work, codings, limit)
                                                               : EncodeSmallest(work.image, codings, limit);

@@ -14,7 +14,6 @@ namespace {
 // In font sizes.
 constexpr double kLeading = 1.15;
 constexpr double kAscent = 0.75;
-constexpr double kHeadroom = 0.4; // for accents, which stand above that
 
 constexpr double kLeastSize = 4;
 constexpr double kLargestParagraphSize = 12;

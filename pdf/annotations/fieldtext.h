@@ -36,14 +36,16 @@ public:
 
     // In the middle of the box. Lines end only where the text says so.
     void DrawLine(CAPGenerator& content, const CRect& box, double fontSize, Quadding quadding) const;
-    // From the top. Lines are broken between words, too. Letters that are made to suit the
-    // box leave the headroom above and below them, in font sizes.
+    // From the top. Lines are broken between words, too. Letters that are made to suit the box leave the
+    // headroom above and below them, in font sizes.
     void DrawParagraphs(CAPGenerator& content, const CRect& box, double fontSize, Quadding quadding,
-                        double headroom = 0.4) const;
+                        double headroom = kHeadroom) const;
     // Each character stands in a cell of its own. There is at least one cell.
     void DrawComb(CAPGenerator& content, const CRect& box, double fontSize, int cells) const;
 
 private:
+    static constexpr double kHeadroom = 0.4; // for accents
+
     struct CLine {
         std::size_t start;
         std::size_t end;
