@@ -14,20 +14,19 @@ namespace {
 constexpr int kDeepest = 500;
 constexpr std::size_t kFewEntries = 16;
 
-// So that equal names have equal texts: "/T#79pe" is "/Type". Other bytes keep their number sign.
+// So that equal names have equal texts: "/T#79pe" is "/Type". Other bytes keep their number sign, and names
+// with one that begins no escape their spelling, as some readers decode any two bytes behind it.
 std::string UnescapeName(std::string_view name) {
     std::string text;
     for (std::size_t i = 0; i < name.size(); ++i) {
-        if (name[i] == '#' && i + 2 < name.size()) {
-            const int high = common::GetHexValue(static_cast<unsigned char>(name[i + 1]));
-            const int low = common::GetHexValue(static_cast<unsigned char>(name[i + 2]));
-            if (high >= 0 && low >= 0 && common::IsPlainInName(high << 4 | low)) {
-                text += static_cast<char>(high << 4 | low);
-                i += 2;
-                continue;
-            }
-        }
         text += name[i];
+        if (name[i] != '#' || i + 2 >= name.size()) continue;
+        const int high = common::GetHexValue(static_cast<unsigned char>(name[i + 1]));
+        const int low = common::GetHexValue(static_cast<unsigned char>(name[i + 2]));
+        if (high < 0 || low < 0) return std::string(name);
+        if (!common::IsPlainInName(high << 4 | low)) continue;
+        text.back() = static_cast<char>(high << 4 | low);
+        i += 2;
     }
     return text;
 }

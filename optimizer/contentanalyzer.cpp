@@ -145,7 +145,7 @@ bool COptContentAnalyzer::Parse(CParserContext& context) {
     if (!isRead || m_content->HasFailed()) {
         m_findings.SetUnread();
         m_analysis.unreadResources.Add(context.resources.GetObject());
-    } else if (HasMistake()) {
+    } else if (HasMistake() || m_findings.hasMistake) {
         m_findings.SetMistaken();
         m_analysis.mistakenResources.Add(context.resources.GetObject());
         m_analysis.copiedResources.Add(context.resources.GetObject());
@@ -227,6 +227,8 @@ CObjectPtr COptContentAnalyzer::UseResource(std::string_view category, std::stri
     m_findings.namesResources = true;
     if (CObjectPtr resource = GetContext().resources.GetResource(category, name)) return resource;
     m_findings.lacksResources = true;
+    // To some readers "/A#x-" and "/A#23x-" are the same.
+    m_findings.hasMistake |= KeepsSpelling(name) || name.find('#') != name.npos;
     if (m_analysis.missingNames.size() < CContentAnalysis::kMostMissingNames)
         m_analysis.missingNames.emplace(category, name);
     return {};

@@ -130,13 +130,13 @@ TTokenType CContentScanner::ReadNumber(COperand& token) {
 void CContentScanner::ReadName(COperand& token) {
     const unsigned char* begin = m_next;
     bool hasEscapes = false;
-    for (; m_next != m_end && common::kByteClasses[*m_next] == common::ByteClass::Regular; ++m_next) {
-        if (*m_next != '#') continue;
-        hasEscapes = true;
-        m_hasMistake |= m_end - m_next < 3 || GetHexValue(m_next[1]) < 0 || GetHexValue(m_next[2]) < 0;
-    }
+    for (; m_next != m_end && common::kByteClasses[*m_next] == common::ByteClass::Regular; ++m_next)
+        hasEscapes |= *m_next == '#';
     token.text = MakeText(begin, m_next);
-    if (hasEscapes) token.text = Keep(ParseName(token.text));
+    if (!hasEscapes) return;
+    // Some readers take the byte behind the digit of "/A#1" for the second one.
+    m_hasMistake |= m_next - begin > 1 && m_next[-2] == '#' && GetHexValue(m_next[-1]) >= 0;
+    token.text = Keep(ParseName(token.text));
 }
 
 void CContentScanner::ReadLiteralString(COperand& token) {

@@ -25,7 +25,7 @@ public:
     // text. Invalid stands for bytes that begin nothing, End for the end of the data.
     TTokenType GetToken(COperand& token);
     // A string was unclosed; a string or number was spread over two streams; a number was glued to the next
-    // token, spelt like "--5" or beyond 32 bits; a name had a broken escape; or a byte began nothing: each
+    // token, spelt like "--5" or beyond 32 bits; a name ended within an escape; or a byte began nothing: each
     // reader makes something else of these.
     [[nodiscard]] bool HasMistake() const { return m_hasMistake; }
     // Forgets the texts that needed a copy.

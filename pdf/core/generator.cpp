@@ -276,12 +276,14 @@ void CGenerator::WriteReference(const CObjectPtr& object) {
 
 void CGenerator::WriteName(std::string_view name) {
     m_output->WriteByte('/');
+    const bool keepsSpelling = KeepsSpelling(name);
     for (const char character : name) {
         const auto byte = static_cast<unsigned char>(character);
-        if (common::IsPlainInName(byte)) {
+        if (common::IsPlainInName(byte) || (keepsSpelling && byte > 0x7F)) {
             m_output->WriteByte(byte);
         } else {
             m_output->WriteByte('#');
+            if (byte == 0) continue;
             m_output->WriteByte(common::kHexDigits[byte >> 4]);
             m_output->WriteByte(common::kHexDigits[byte & 15]);
         }

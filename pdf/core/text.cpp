@@ -39,12 +39,14 @@ bool CTextString::IsSameText(const CString& other) const {
 
 std::string FormatName(std::string_view name) {
     std::string text = "/";
+    const bool keepsSpelling = KeepsSpelling(name);
     for (const char character : name) {
         const auto byte = static_cast<unsigned char>(character);
-        if (common::IsPlainInName(byte) && byte != 0x7F) {
+        if ((common::IsPlainInName(byte) && byte != 0x7F) || (keepsSpelling && byte > 0x7F)) {
             text += character;
         } else {
             text += '#';
+            if (byte == 0) continue;
             text += common::kHexDigits[byte >> 4];
             text += common::kHexDigits[byte & 15];
         }
@@ -55,20 +57,27 @@ std::string FormatName(std::string_view name) {
 std::string ParseName(std::string_view written) {
     std::string name;
     for (std::size_t i = 0; i < written.size(); ++i) {
-        char character = written[i];
-        if (character == '#') {
-            if (++i == written.size()) break;
-            character = written[i];
-            if (const int high = GetHexValue(static_cast<unsigned char>(character)); high >= 0) {
-                if (++i == written.size()) break;
-                character = written[i];
-                if (const int low = GetHexValue(static_cast<unsigned char>(character)); low >= 0)
-                    character = static_cast<char>(high << 4 | low);
-            }
+        if (written[i] != '#' || i + 2 >= written.size()) {
+            name += written[i];
+            continue;
         }
-        name += character;
+        const int high = GetHexValue(static_cast<unsigned char>(written[i + 1]));
+        const int low = GetHexValue(static_cast<unsigned char>(written[i + 2]));
+        if (high < 0 || low < 0 || (high | low) == 0) {
+            name = written;
+            std::ranges::replace(name, '#', '\0');
+            break;
+        }
+        name += static_cast<char>(high << 4 | low);
+        i += 2;
     }
     return name;
+}
+
+std::string GetNameText(std::string_view name) {
+    std::string text(name);
+    std::ranges::replace(text, '\0', '#');
+    return text;
 }
 
 std::u16string ConvertToUnicode(std::string_view bytes) {

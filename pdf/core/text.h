@@ -67,9 +67,15 @@ using common::GetHexValue;
 
 // The name as a file shows it: a solidus, then its bytes with #xx for all that is no regular character.
 [[nodiscard]] std::string FormatName(std::string_view name);
-// The reverse, for the bytes behind the solidus. What is no #xx loses its number sign, and the first digit
-// too.
+// The reverse, for the bytes behind the solidus. Some readers decode any two bytes behind a number sign,
+// others only digits. A name with other ones there keeps its spelling, and is written so again, as content
+// that is copied spells it so, too; NUL, which no name can hold, then stands for its number signs.
 [[nodiscard]] std::string ParseName(std::string_view written);
+[[nodiscard]] inline bool KeepsSpelling(std::string_view name) {
+    return name.find('\0') != name.npos;
+}
+// With all its number signs, as people and font programs know it.
+[[nodiscard]] std::string GetNameText(std::string_view name);
 
 // A font name's bytes as text: UTF-8 when they are, else WinAnsiEncoding.
 [[nodiscard]] std::u16string ConvertToUnicode(std::string_view bytes);

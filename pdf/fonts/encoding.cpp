@@ -197,7 +197,7 @@ public:
         for (int code = 0; code < 256; ++code) m_result->SetName(code, m_base->m_names[code]);
         m_result->m_characters = m_base->m_characters;
         ForEachDifference(dictionary["Differences"], [this](std::size_t code, std::string_view name) {
-            m_result->SetName(static_cast<int>(code), name);
+            m_result->SetName(static_cast<int>(code), GetNameText(name));
             m_isChanged.set(code);
         });
     }

@@ -134,7 +134,7 @@ bool CFont::IsSubset() const {
 
 std::string CFont::GetName() const {
     for (const std::string_view key : {"BaseFont", "Name"})
-        if (const CObjectPtr name = GetObject()[key]; name.IsName()) return std::string(name.GetName());
+        if (const CObjectPtr name = GetObject()[key]; name.IsName()) return GetNameText(name.GetName());
     return "Unknown";
 }
 

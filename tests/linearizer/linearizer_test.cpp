@@ -5,6 +5,7 @@
 #include "base/errorcodes.h"
 #include "base/streams/memory.h"
 #include "base/unicode.h"
+#include "linearizer/parser.h"
 #include "tests/errorrecorder.h"
 #include "tests/spelledfile.h"
 
@@ -120,6 +121,20 @@ TEST_F(Linearizer, TellsReadersWhereEachPageIs) {
 }
 
 // A page with a UserUnit is larger.
+// Content spells them so, too.
+TEST(LinearizerNames, KeepTheirNumberSigns) {
+    for (const auto& [written, kept] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
+             {"/A#42", "AB"},
+             {"/A#23zq", "A#23zq"},
+             {"/A#zq", "A#zq"},
+             {"/A#2#41", "A#2#41"},
+             {"/A##42C", "A##42C"},
+         }) {
+        PDArena arena;
+        EXPECT_EQ(PDParser(written, 0, arena).ParseValue().GetText(), kept);
+    }
+}
+
 TEST_F(Linearizer, LeavesInTheTreeWhatPagesDoNotInherit) {
     const std::string input = SpellFile(
         {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/UserUnit 2/Note 5 0 R>>",

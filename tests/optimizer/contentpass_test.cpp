@@ -264,6 +264,27 @@ TEST(ContentPass, CopiesContentWithMistakesAsItStands) {
 }
 
 // As a form it shows a quarter of an image. Other pages keep it as their content, with another image.
+// Some readers decode any two bytes behind a number sign, and find only what is spelt alike.
+TEST(ContentPass, SpellsNumberSignsInContentAndResourcesAsBefore) {
+    for (const auto& [used, listed, isCopied] : {
+             std::tuple{"/A#zq", "/A#zq", false},
+             std::tuple{"/A#23zq", "/A#23zq", false},
+             std::tuple{"/A#zq", "/A#23zq", true},
+             std::tuple{"/A#23zq", "/A#zq", true},
+         })
+        for (const std::string mistake : {"", "--5 w "}) {
+            const std::string draw = used + std::string(" Do");
+            CSaved saved({std::string("/Resources<</XObject<<") + listed + " 4 0 R>>>>/Contents 5 0 R"},
+                         {MakeImage(), SpellStream("", Wordy(mistake + draw))}, Rewrite);
+            const std::string content = saved.GetContent(1);
+            EXPECT_NE(content.find(draw), content.npos) << content;
+            EXPECT_EQ(content.size() > 400, isCopied || !mistake.empty()) << used << listed;
+            const CObjectPtr images = saved.GetPage(1)["Resources"]["XObject"];
+            ASSERT_EQ(images.GetSize(), 1) << used << listed;
+            for (const auto& [name, image] : Entries(images)) EXPECT_EQ(FormatName(name), listed);
+        }
+}
+
 TEST(ContentPass, LeavesAFormAloneThatIsTheContentOfAPage) {
     std::string content = "q 18 0 0 18 0 0 cm /I Do Q ";
     for (int i = 0; i < 500; ++i) content += std::to_string(i * 7919 % 1000) + " 0 m 9 9 l S\n";

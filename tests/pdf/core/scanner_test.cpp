@@ -75,7 +75,7 @@ TEST(Scanner, ReadsTokens) {
         {"<41 5><><4G>7", "sAP|s|t22|i7|"},
         {"<4142", "sAB|"},
         // Names.
-        {"/A/Name#20With/A#zB/A#4z/ /A#2 /A# 1", "/A|/Name With|/AzB|/Az|/|/A|/A|i1|"},
+        {"/A/Name#20With/A#z/ /A#2 /A# 1", "/A|/Name With|/A#z|/|/A#2|/A#|i1|"},
         // Punctuation and comments.
         {"<<>>[]>%x\n%y\r1%", "t10|t11|t8|t9|t22|i1|"},
         {"<", "t22|"},

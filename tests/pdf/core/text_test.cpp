@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+
 using namespace std::string_literals;
 using PDF::CString;
 using PDF::CTextString;
@@ -63,4 +65,23 @@ TEST(Names, AreShownAsFilesSpellThem) {
     EXPECT_EQ(PDF::FormatName("\xC4\x7F"), "/#C4#7F");
     EXPECT_EQ(PDF::ConvertToUnicode("\xC3\xA9"), u"\u00E9");
     EXPECT_EQ(PDF::ConvertToUnicode("\xE9\x80"), u"\u00E9\u20AC");
+}
+
+// What readers take for one name is written in one way, what any reader takes for two, in two.
+TEST(Names, KeepTheirNumberSigns) {
+    for (const auto& [written, again, text] : std::initializer_list<std::array<std::string_view, 3>>{
+             {"A#42", "/AB", "AB"},
+             {"A#", "/A#23", "A#"},
+             {"A#1", "/A#231", "A#1"},
+             {"A#zq", "/A#zq", "A#zq"},
+             {"A#23zq", "/A#23zq", "A#zq"},
+             {"A##42C", "/A##42C", "A##42C"},
+             {"A#2#41", "/A#2#41", "A#2#41"},
+             {"A#f\xFC", "/A#f\xFC", "A#f\xFC"},
+             {"A#00B", "/A#00B", "A#00B"},
+         }) {
+        const std::string name = PDF::ParseName(written);
+        EXPECT_EQ(PDF::FormatName(name), again);
+        EXPECT_EQ(PDF::GetNameText(name), text);
+    }
 }
