@@ -348,7 +348,7 @@ void CContentParser::ReportMistake(std::uint32_t code) {
 void CContentParser::ReportName(std::uint32_t code, std::string_view name) {
     if (!CanReport()) return;
     auto error = std::make_unique<CError>(code);
-    error->GetProperties().SetText("name", name);
+    error->GetProperties().SetText("name", GetNameText(name));
     Report(std::move(error));
 }
 
