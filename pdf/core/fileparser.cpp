@@ -75,9 +75,11 @@ std::optional<CFileParser::StartXRef> CFileParser::FindStartXRef() {
     const auto last = ReadStartXRef(end);
     if (marker < 0 || (last && last->begin > marker)) ReportCode(PDF_E_EOF);
     if (last && !HasObjectOrSection(last->section)) {
-        // A longer file that stood here before may have left it.
+        // A longer file that stood here before may have left it. An update would have brought objects.
         const auto older = ReadStartXRef(last->begin);
-        if (older && HasObjectOrSection(older->section) && !HasUpdateBehind(older->end)) return older;
+        const bool isUpdate =
+            older && scanner.SetPos(last->begin) && scanner.FindLiteralBackward("obj") > older->begin;
+        if (older && !isUpdate && HasObjectOrSection(older->section)) return older;
     }
     if (!last) ReportCode(PDF_E_STARTXREF);
     return last;

@@ -63,6 +63,8 @@ TEST(DamagedFiles, NeverFallBackToAnOlderRevision) {
         {"cut in the trailer", updated.substr(0, updated.rfind("/Root"))},
         {"two updates, the last one damaged",
          Replace(Update(Update(kFile, "(x)"), "(new)"), "%%EOF", "", true)},
+        {"the lines of an upload, and an update that counts them",
+         Update("--upload\n\n" + kFile + "--upload--\n", "(new)")},
     };
     for (const auto& c : cases) EXPECT_EQ(ReadObject(c.text, 2), "new") << c.what;
     EXPECT_EQ(ReadObject(Replace(updated, "2 0 obj", "2 0 oxj", true), 2), "") << "nothing is left of it";
@@ -82,8 +84,7 @@ TEST(DamagedFiles, AreNotChangedByLeftovers) {
         {"whole objects", kFile + "/X 1>>\nendobj\n2 0 obj\n(left over)\nendobj\n1 0 obj\n<</Type"},
         {"an update without its section", updated.substr(0, updated.rfind("xref\n0 1"))},
         {"many of them", kFile + "/X 1>>\nendobj\n2 0 obj\n(left over)" + kLong + "\nendobj\n"},
-        {"the end of a longer file", kFile + "/X 1>>\nendobj\n2 0 obj\n(left over)\nendobj\n"
-                                             "trailer\n<</Root 2 0 R>>\nstartxref\n99\n%%EOF\n"},
+        {"the end of a longer file", kFile + "00 n \ntrailer\n<</Root 2 0 R>>\nstartxref\n99\n%%EOF\n"},
         {"a long update that is cut in its object", kFile + "2 0 obj\n(cut" + kLong, "old", false},
         {"no table, and a cut object", lost + "2 0 obj\n(cut", "old", false},
         {"no table, and a cut stream", lost + "2 0 obj\n<</Length 9>>stream\ncut", "old", false},
