@@ -120,7 +120,6 @@ TEST_F(Linearizer, TellsReadersWhereEachPageIs) {
     }
 }
 
-// A page with a UserUnit is larger.
 // Content spells them so, too.
 TEST(LinearizerNames, KeepTheirNumberSigns) {
     for (const auto& [written, kept] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
@@ -135,6 +134,7 @@ TEST(LinearizerNames, KeepTheirNumberSigns) {
     }
 }
 
+// A page with a UserUnit is larger.
 TEST_F(Linearizer, LeavesInTheTreeWhatPagesDoNotInherit) {
     const std::string input = SpellFile(
         {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/UserUnit 2/Note 5 0 R>>",

@@ -263,7 +263,6 @@ TEST(ContentPass, CopiesContentWithMistakesAsItStands) {
     }
 }
 
-// As a form it shows a quarter of an image. Other pages keep it as their content, with another image.
 // Some readers decode any two bytes behind a number sign, and find only what is spelt alike.
 TEST(ContentPass, SpellsNumberSignsInContentAndResourcesAsBefore) {
     for (const auto& [used, listed, isCopied] : {
@@ -285,6 +284,7 @@ TEST(ContentPass, SpellsNumberSignsInContentAndResourcesAsBefore) {
         }
 }
 
+// As a form it shows a quarter of an image. Other pages keep it as their content, with another image.
 TEST(ContentPass, LeavesAFormAloneThatIsTheContentOfAPage) {
     std::string content = "q 18 0 0 18 0 0 cm /I Do Q ";
     for (int i = 0; i < 500; ++i) content += std::to_string(i * 7919 % 1000) + " 0 m 9 9 l S\n";
