@@ -253,17 +253,14 @@ void CAnalysisPass::AnalyzeAnnotations(const CPage& page, int number) {
 
 void CAnalysisPass::AnalyzeAnnotation(CAnnotation& annotation, const CPage& page,
                                       const CAnnotationPlace& place) {
-    if ((m_purpose.flattened & eStripAnnots) != 0 && HoldsFile(annotation))
+    const Fate fate = GetFate(annotation, m_purpose.flattened, m_purpose.hasFlatSignatures,
+                              m_document.GetAcroForm() != nullptr);
+    const bool isFlattened = fate == Fate::Flatten;
+    if (isFlattened && CanFlatten(annotation, place.page))
+        return AddDrawnAppearance(annotation, page, place.page);
+    if (isFlattened || ((m_purpose.flattened & eStripAnnots) != 0 && HoldsFile(annotation)))
         m_content.results.liveAnnotations.insert(place);
-    bool isFlattened = IsFlattened(annotation);
-    if (isFlattened && !(CanDrawOn(place.page) && CompleteAppearance(annotation))) {
-        m_content.results.liveAnnotations.insert(place);
-        isFlattened = false;
-    }
-    if (isFlattened) return AddDrawnAppearance(annotation, page, place.page);
-    const bool isKept = (m_purpose.flattened & GetStripType(annotation)) == 0 ||
-                        m_content.results.liveAnnotations.contains(place);
-    m_content.results.needsItsForm |= isKept && NeedsForm(annotation);
+    m_content.results.needsItsForm |= fate != Fate::Drop && NeedsForm(annotation);
     AnalyzeAppearances(annotation, {.page = place.page, .isCopied = true});
 }
 
@@ -296,17 +293,22 @@ void CAnalysisPass::AnalyzeNamedAppearances() {
             AnalyzeForm(form, form["Resources"], CRect(form["BBox"]), {}, {.isCopied = true});
 }
 
-bool CAnalysisPass::IsFlattened(const CAnnotation& annotation) const {
-    const bool isFlatSignature = m_purpose.hasFlatSignatures && IsSigned(annotation);
-    return (isFlatSignature || (m_purpose.flattened & GetStripType(annotation)) != 0) &&
-           annotation.IsVisible();
+// A reader that stops at a mistake in the page would never come to what is drawn behind it. Only what shows
+// nothing can go there.
+bool CAnalysisPass::CanFlatten(CAnnotation& annotation, int page) {
+    const CObjectPtr& object = annotation.GetObject();
+    const std::pair<std::string_view, CObjectPtr> old[] = {{"AP", object["AP"]}, {"Rect", object["Rect"]}};
+    if (!CompleteAppearance(annotation)) return false;
+    if (!m_content.results.GetPage(page).isCopied || !ShowsSomething(annotation, page)) return true;
+    for (const auto& [key, value] : old) value ? object.AddEntry(key, value) : object.DeleteEntry(key);
+    return false;
 }
 
-// A reader that stops at a mistake in the page would never come to it.
-bool CAnalysisPass::CanDrawOn(int page) {
-    if (!m_content.results.GetPage(page).isCopied) return true;
-    BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
-    return false;
+bool CAnalysisPass::ShowsSomething(const CAnnotation& annotation, int page) {
+    const CObjectPtr form = m_content.redundantObjects.GetRepresentative(annotation.GetAppearanceStream());
+    if (!form.IsStream() || !annotation.GetAppearanceMatrix()) return false;
+    AnalyzeAppearance(annotation, form, {.page = page, .isCopied = true});
+    return m_content.results.GetForm(form).hasPainted;
 }
 
 // Readers take fonts and defaults from the form when they draw the text of a field or a note anew. Where the

@@ -45,11 +45,11 @@ private:
     void AnalyzeAppearances(const CAnnotation& annotation, CContentPlace place);
     void AnalyzeTemplates();
     void AnalyzeNamedAppearances();
-    [[nodiscard]] bool IsFlattened(const CAnnotation& annotation) const;
     [[nodiscard]] bool NeedsForm(const CAnnotation& annotation) const;
-    // Both are false, and report it, when it can't become part of its page.
-    [[nodiscard]] bool CanDrawOn(int page);
-    [[nodiscard]] bool CompleteAppearance(CAnnotation& annotation);
+    // Whether it can become part of its page. If not, it stays as it came.
+    [[nodiscard]] bool CanFlatten(CAnnotation& annotation, int page);
+    [[nodiscard]] bool CompleteAppearance(CAnnotation& annotation); // reports when that can't be done
+    [[nodiscard]] bool ShowsSomething(const CAnnotation& annotation, int page);
     [[nodiscard]] bool IsCurrent(const CWidgetAnnotation& widget);
     void AnalyzeAppearance(const CAnnotation& annotation, const CObjectPtr& appearance,
                            const CContentPlace& place);

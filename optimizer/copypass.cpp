@@ -197,7 +197,7 @@ void CCopyPass::PreparePages() {
         m_content.AddPage(page);
         const CPageAnnotations annotations(GetInput(), number, m_options, m_analysis);
         for (const CObjectPtr& annotation : annotations.gone) SetGone(annotation);
-        for (const int i : annotations.kept)
+        for (const auto& [i, isPicture] : annotations.kept)
             walk.liveWidgets.insert(page.GetObject()["Annots"][i].GetObjNumber());
         m_hasLostSignatures |= annotations.hasSignatures;
     }
@@ -237,14 +237,14 @@ CObjectPtr CCopyPass::CopyAnnotations(const CObjectPtr& annotations) {
     if (m_annotations.gone.empty()) return CDocumentCopier::DictEntry(m_page, "Annots", annotations);
     if (m_annotations.kept.empty()) return {};
     const CObjectPtr kept = Make<CArrayObject>();
-    for (const int i : m_annotations.kept)
-        kept.Add(IsGone(annotations[i]) ? CopyPicture(annotations[i])
-                                        : ArrElement(annotations, i, annotations[i]));
+    for (const auto& [i, isPicture] : m_annotations.kept)
+        kept.Add(isPicture ? CopyPicture(annotations[i]) : ArrElement(annotations, i, annotations[i]));
     return kept;
 }
 
-// A note that looks like the signature.
+// A note that looks like the signature. The structure doesn't know it.
 CObjectPtr CCopyPass::CopyPicture(const CObjectPtr& signature) {
+    DropAccessibilityClaims();
     const CObjectPtr picture = Make<CDictionaryObject>();
     picture.AddEntry("Type", Make<CNameObject>("Annot"));
     picture.AddEntry("Subtype", Make<CNameObject>("Stamp"));

@@ -3,21 +3,6 @@
 #include "pdf/annotations/widget.h"
 
 namespace PDF {
-namespace {
-
-enum class Fate { Keep, Flatten, Drop };
-
-Fate Decide(const CAnnotation& annotation, const COptions& options, bool hasForm) {
-    const bool isStripped = (options.strip & GetStripType(annotation)) != 0;
-    const bool isSigned = IsSigned(annotation);
-    // Without a form a signature is only a picture, and stays one.
-    if (IsSignatureField(annotation) && !options.flattenSignatureFields)
-        return isStripped || (isSigned && hasForm) ? Fate::Drop : Fate::Keep;
-    if (!isStripped && !isSigned) return Fate::Keep;
-    return annotation.IsVisible() ? Fate::Flatten : Fate::Drop;
-}
-
-} // namespace
 
 bool IsSignedField(const CObjectPtr& field) {
     return field["FT"].IsName("Sig") && field["V"].IsDictionary();
@@ -43,6 +28,16 @@ std::uint32_t GetStripType(const CAnnotation& annotation) {
     return annotation.IsLink() ? eStripLinks : eStripAnnots;
 }
 
+Fate GetFate(const CAnnotation& annotation, std::uint32_t strip, bool drawsSignatures, bool hasForm) {
+    const bool isStripped = (strip & GetStripType(annotation)) != 0;
+    const bool isSigned = IsSigned(annotation);
+    // Without a form a signature is only a picture, and stays one.
+    if (IsSignatureField(annotation) && !drawsSignatures)
+        return isStripped || (isSigned && hasForm) ? Fate::Drop : Fate::Keep;
+    if (!isStripped && !isSigned) return Fate::Keep;
+    return annotation.IsVisible() ? Fate::Flatten : Fate::Drop;
+}
+
 CPageAnnotations::CPageAnnotations(CDocument& document, int number, const COptions& options,
                                    const CAnalysis& analysis) {
     if (analysis.hasUnreadAnnotations) return;
@@ -54,11 +49,14 @@ CPageAnnotations::CPageAnnotations(CDocument& document, int number, const COptio
         if (!entry) continue;
         CAnnotationPtr annotation = CAnnotation::Create(document, page, entry);
         const bool isLive = !annotation || analysis.liveAnnotations.contains({number, i});
-        const Fate fate = isLive ? Fate::Keep : Decide(*annotation, options, hasForm);
+        const Fate fate = isLive
+                              ? Fate::Keep
+                              : GetFate(*annotation, options.strip, options.flattenSignatureFields, hasForm);
         const bool isSigned = annotation && IsSigned(*annotation);
+        const bool isPicture = isLive && isSigned;
         hasSignatures |= isSigned;
-        if (fate == Fate::Keep) kept.push_back(i);
-        if (fate != Fate::Keep || (isLive && isSigned)) gone.push_back(entry);
+        if (fate == Fate::Keep) kept.push_back({i, isPicture});
+        if (fate != Fate::Keep || isPicture) gone.push_back(entry);
         if (fate == Fate::Flatten) flattened.push_back(std::move(annotation));
     }
 }

@@ -22,17 +22,25 @@ namespace PDF {
 // these.
 [[nodiscard]] std::uint32_t GetStripType(const CAnnotation& annotation);
 
+enum class Fate : std::uint8_t { Keep, Flatten, Drop };
+
 // Annotations whose kind is stripped become part of the page, as they look on the screen; hidden ones go.
 // Signatures don't survive a change of the document; fields that still wait for one are fields like others.
+[[nodiscard]] Fate GetFate(const CAnnotation& annotation, std::uint32_t strip, bool drawsSignatures,
+                           bool hasForm);
+
 struct CPageAnnotations {
     CPageAnnotations() = default;
     CPageAnnotations(CDocument& document, int page, const COptions& options, const CAnalysis& analysis);
 
-    // Their places in the page's array. One that is gone as well is a signature that can't become part of the
-    // page: its picture stays.
-    std::vector<int> kept;
+    struct CKept {
+        int index; // in the page's array
+        // Of a signature that can't become part of the page: only that stays.
+        bool isPicture;
+    };
+    std::vector<CKept> kept;
     std::vector<CAnnotationPtr> flattened;
-    std::vector<CObjectPtr> gone; // those flattened included
+    std::vector<CObjectPtr> gone; // those flattened, or kept as a picture, included
     bool hasSignatures = false;
 };
 

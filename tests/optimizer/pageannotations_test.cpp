@@ -198,6 +198,49 @@ TEST(PageAnnotations, StayAliveOnPagesWithMistakes) {
     }
 }
 
+// Nobody misses them, also where nothing can be drawn.
+TEST(PageAnnotations, LeaveNoTraceOnPagesWithMistakesIfTheyShowNothing) {
+    const std::string text = "/Subtype/Widget/FT/Tx/T(t)/Rect[0 0 9 9]";
+    const std::string signature = "/Subtype/Widget/FT/Sig/T(s)/V<<>>";
+    const struct {
+        std::string annotation;
+        bool drawsSignatures;
+        bool isKept;
+    } cases[] = {
+        {signature + "/Rect[0 0 9 9]", true, false},
+        {signature + "/Rect[0 0 9 9]/AP<</N<</On 6 0 R>>>>", true, false}, // no state is chosen
+        {signature + "/Rect[0 0 9 9]/AP<</N 7 0 R>>", true, false},
+        {signature + "/Rect[0 0 0 0]/AP<</N 6 0 R>>", true, false},
+        {signature + "/Rect[0 0 9 9]/AP<</N 6 0 R>>", true, true},
+        {signature + "/Rect[0 0 9 9]/AP<</N 6 0 R>>", false, false}, // as on any page
+        {text, false, false},
+        {text + "/AP<</N 7 0 R>>", false, false},
+        {text + "/V(typed)", false, true},
+        {"/Subtype/Link/Border[0 0 0]/Rect[0 0 9 9]", false, false},
+        {"/Subtype/Popup/Rect[0 0 9 9]", false, false},
+    };
+    for (const auto& c : cases) {
+        CSaved saved(
+            {"/Contents 4 0 R/Annots[<<" + c.annotation + ">>5 0 R]"},
+            {SpellStream("", "1 w Q 7 0 0 re"), "<<" + c.annotation + ">>", Form("", "0 0 9 9 re f"),
+             Form("", "/Tx BMC EMC")},
+            [&](COptions& options) {
+                options.strip = kAllAnnotations;
+                options.flattenSignatureFields = c.drawsSignatures;
+            },
+            "/AcroForm<</Fields[5 0 R]>>");
+        const CObjectPtr annotations = saved.GetPage(1)["Annots"];
+        const bool isField = c.annotation.starts_with(text);
+        EXPECT_EQ(annotations.GetSize(), c.isKept ? 2 : 0) << c.annotation;
+        for (const CObjectPtr& annotation : Elements(annotations)) {
+            EXPECT_EQ(annotation["V"] != nullptr, isField) << c.annotation;
+            EXPECT_EQ(annotation["AP"] != nullptr, !isField) << c.annotation; // readers draw it as before
+        }
+        EXPECT_EQ(saved.GetDocument().GetAcroForm() != nullptr, c.isKept && isField) << c.annotation;
+        EXPECT_EQ(saved.GetLastCode() == PDF_OPT_E_ANNOTAPPEAR, c.isKept && isField) << c.annotation;
+    }
+}
+
 TEST(PageAnnotations, LeaveNothingUntaggedInATaggedDocument) {
     for (const auto& [strip, content] : {std::pair(0u, "Q /Artifact BMC /X0 Do EMC "),
                                          std::pair(std::uint32_t{eStripStructTree}, "Q /X0 Do ")}) {
