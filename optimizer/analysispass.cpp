@@ -87,9 +87,7 @@ CAnalysis CAnalysisPass::Run() {
     AnalyzeDrawnAppearances();
     AnalyzeTemplates();
     AnalyzeNamedAppearances();
-    const bool hasForm =
-        (m_purpose.flattened & eStripForms) == 0 || !m_content.results.liveAnnotations.empty();
-    if (hasForm || m_content.results.needsItsForm) KeepFormFonts();
+    if ((m_purpose.flattened & eStripForms) == 0 || m_content.results.needsItsForm) KeepFormFonts();
     KeepForms(m_pageStreams);
     KeepBorrowedResources();
     KeepListedResources();
