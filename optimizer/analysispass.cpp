@@ -291,8 +291,8 @@ void CAnalysisPass::AnalyzeNamedAppearances() {
             AnalyzeForm(form, form["Resources"], CRect(form["BBox"]), {}, {.isCopied = true});
 }
 
-// A reader that stops at a mistake in the page would never come to what is drawn behind it. Only what shows
-// nothing can go there.
+// A reader that stops at a mistake in the page would never come to what is drawn behind it. There, only what
+// shows nothing can go.
 bool CAnalysisPass::CanFlatten(CAnnotation& annotation, int page) {
     const CObjectPtr& object = annotation.GetObject();
     const std::pair<std::string_view, CObjectPtr> old[] = {{"AP", object["AP"]}, {"Rect", object["Rect"]}};

@@ -29,6 +29,7 @@ enum class Fate : std::uint8_t { Keep, Flatten, Drop };
 [[nodiscard]] Fate GetFate(const CAnnotation& annotation, std::uint32_t strip, bool drawsSignatures,
                            bool hasForm);
 
+// What becomes of those of one page.
 struct CPageAnnotations {
     CPageAnnotations() = default;
     CPageAnnotations(CDocument& document, int page, const COptions& options, const CAnalysis& analysis);

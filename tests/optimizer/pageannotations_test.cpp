@@ -178,16 +178,23 @@ TEST(PageAnnotations, StayAliveWhenNothingDrawsThem) {
 }
 
 // Some readers show nothing behind a mistake, and with a q in front of the page a stray Q would undo more. So
-// the picture of a signature becomes a note.
+// the picture of a signature becomes a note, which the structure doesn't know.
 TEST(PageAnnotations, StayAliveOnPagesWithMistakes) {
     const std::string content = "2 w Q 7 0 0 re";
-    CSaved saved({"/Contents 4 0 R/Annots[5 0 R 6 0 R]"},
-                 {SpellStream("", content), "<</Subtype/Stamp/Rect[0 0 9 9]/AP<</N 7 0 R>>>>",
-                  "<</Subtype/Widget/FT/Sig/V<<>>/Rect[1 0 9 9]/AP<</N 7 0 R>>>>", Form("", "0 0 9 9 re f")},
-                 [](COptions& options) {
-                     options.strip = kAllAnnotations;
-                     options.flattenSignatureFields = true;
-                 });
+    CSaved saved(
+        {"/Contents 4 0 R/Annots[5 0 R 6 0 R]"},
+        {SpellStream("", content), "<</Subtype/Stamp/Rect[0 0 9 9]/AP<</N 7 0 R>>>>",
+         "<</Subtype/Widget/FT/Sig/V<<>>/Rect[1 0 9 9]/AP<</N 7 0 R>>>>", Form("", "0 0 9 9 re f"),
+         SpellStream("/Type/Metadata/Subtype/XML",
+                     "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
+                     "<rdf:Description xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' "
+                     "pdfaid:part='1' pdfaid:conformance='A'/></rdf:RDF>")},
+        [](COptions& options) {
+            options.strip = kAllAnnotations;
+            options.flattenSignatureFields = true;
+        },
+        "/StructTreeRoot<</K[]>>/Metadata 8 0 R");
+    EXPECT_EQ(saved.GetDocument().GetVersion().GetName(), "pdfa-1b");
     EXPECT_EQ(saved.GetContent(1), content);
     const CObjectPtr annotations = saved.GetPage(1)["Annots"];
     ASSERT_EQ(annotations.GetSize(), 2);
