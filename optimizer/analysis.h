@@ -48,8 +48,9 @@ struct CImageRecord {
     // Drawn half transparent, through a soft mask or blended with what is below it. It must stay one image
     // then: of two that lie on each other, the lower one would show through.
     bool isBlended = false;
-    // Its place on other images, or below them, tells that an earlier save has made it out of a scan.
-    bool isEarlierWork = false;
+    // An earlier save has made it out of a scan: one of the two coarse layers, or a picture on the page.
+    bool isEarlierLayer = false;
+    bool isEarlierPicture = false;
 
     [[nodiscard]] bool IsVisible() const { return x0 < x1 && y0 < y1; }
     void Add(const CImageRecord& other) { // one more place
@@ -62,7 +63,8 @@ struct CImageRecord {
         isDrawnByCopies |= other.isDrawnByCopies;
         isUncut |= other.isUncut;
         isBlended |= other.isBlended;
-        isEarlierWork |= other.isEarlierWork;
+        isEarlierLayer |= other.isEarlierLayer;
+        isEarlierPicture |= other.isEarlierPicture;
     }
 };
 

@@ -2,7 +2,9 @@
 
 #include "base/errorcodes.h"
 #include "base/trace.h"
+#include "optimizer/imagelayers.h"
 #include "pdf/content/inlineimage.h"
+#include "pdf/core/imageinfo.h"
 #include "pdf/core/values.h"
 #include "pdf/fonts/fontcache.h"
 #include "pdf/images/image.h"
@@ -53,15 +55,15 @@ bool ShowsSameColors(const CColorSpace& space, const CColorSpace& device) {
     return true;
 }
 
-bool IsPictureOn(const BSE::CRect& page, const BSE::CRect& area) {
-    // The share of the page that a picture covers at most. With a higher one, scans that lie on another of
-    // their own size count as pictures, and stay as large as they are; a lower one fails to know large
-    // pictures.
-    constexpr double most = 0.9;
-    const auto& [left, bottom, right, top] = page;
-    const double x = (area.x1 + area.x2) / 2, y = (area.y1 + area.y2) / 2; // for edges are rounded
-    const bool isSmaller = (area.x2 - area.x1) * (area.y2 - area.y1) < most * (right - left) * (top - bottom);
-    return isSmaller && x > left && x < right && y > bottom && y < top;
+// What an image covers of another one, in pixels of that; nothing where it has no area.
+BSE::CRect GetPixels(const BSE::CTransformMatrix& place, BSE::CTransformMatrix other, std::int32_t width,
+                     std::int32_t height) {
+    other.Scale(1.0 / width, 1.0 / height);
+    if (!other.Invert()) return {};
+    other.Concat(place);
+    BSE::CRect area{0, 0, 1, 1};
+    area.Transform(other);
+    return area;
 }
 
 std::array<bool, 3> GetBlending(const CRareState& state) {
@@ -458,31 +460,29 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         m_analysis.AddParts(representative);
     else
         record->second.Add(use);
-    FindEarlierWork(image, record->second, use.resolutionX);
+    FindEarlierWork(image, record->second);
 }
 
-// A save leaves scans in layers, which are a coarse image and a masked one at the same place, or in one piece
-// in JPEG 2000. Where that did harm, pictures lie on them. Those on one piece are cut out of it, and have its
-// resolution.
-void COptContentAnalyzer::FindEarlierWork(const CImage& image, CImageRecord& record, double resolution) {
-    // Pixels an inch below which a background is as coarse as a save makes it. With a higher limit, layers of
-    // other programs stay as large as they are; with a lower one, ours lose a little with each save.
-    constexpr double coarse = 90;
-    constexpr double rounding = 0.01; // pictures end a little within their places
-    BSE::CRect area{0, 0, 1, 1};
-    area.Transform(GetState().ctm);
-    CLowestImage& lowest = m_lowestImage;
-    if (lowest.record && area == lowest.area && image.GetMask().IsStream()) {
-        lowest.isBackground = true;
-        if (lowest.resolution < coarse) record.isEarlierWork = lowest.record->isEarlierWork = true;
-        return;
+// A save leaves scans in layers or in one piece. Layers are two images of one size at one place, the upper
+// one behind a finer stencil.
+void COptContentAnalyzer::FindEarlierWork(const CImage& image, CImageRecord& record) {
+    const BSE::CTransformMatrix& place = GetState().ctm;
+    const std::int32_t width = image.GetWidth(), height = image.GetHeight();
+    const CImageInfo stencil(image.GetMask());
+    CPageImage& page = m_pageImage;
+    const bool isBlank = page.width == 1 && page.height == 1; // plain paper that was saved once more
+    const bool isSameSize = page.width == width && page.height == height;
+    if (page.record && place == page.place && (isSameSize || isBlank) && stencil.GetWidth() > width &&
+        stencil.GetHeight() > height) {
+        record.isEarlierLayer = page.record->isEarlierLayer = true;
+        page.width = stencil.GetWidth();
+        page.height = stencil.GetHeight();
+    } else if (page.record &&
+               IsPictureOfScan(GetPixels(place, page.place, page.width, page.height), width, height)) {
+        record.isEarlierPicture = true;
+    } else {
+        page = {place, &record, width, height};
     }
-    const bool isCutOut =
-        lowest.isInOnePiece && std::abs(resolution - lowest.resolution) < rounding * resolution;
-    if ((lowest.isBackground || isCutOut) && IsPictureOn(lowest.area, area))
-        record.isEarlierWork = true;
-    else
-        lowest = {area, &record, resolution, image.GetCompression() == eComprJPEG2000};
 }
 
 void COptContentAnalyzer::ShowString(std::string_view text) {

@@ -128,7 +128,7 @@ private:
     void UseColor(std::string_view pattern, const CPaint& paint);
     void AddPoint(double x, double y);
     [[nodiscard]] BSE::CRect GetVisibleBox(const BSE::CTransformMatrix& space) const;
-    void FindEarlierWork(const CImage& image, CImageRecord& record, double resolution);
+    void FindEarlierWork(const CImage& image, CImageRecord& record);
     void FindDefaultSpaces(const CResources& resources);
     void AnalyzePattern(std::string_view name, const CObjectPtr& pattern);
     void AnalyzeGlyphs(const CFont& font);
@@ -147,14 +147,12 @@ private:
     const BSE::CByteStreamPtr m_content;
     const CContentPlace m_place;
     CFindings m_findings;
-    // All in the space that the content starts from.
-    struct CLowestImage {
-        BSE::CRect area;
+    struct CPageImage {
+        BSE::CTransformMatrix place;
         CImageRecord* record = nullptr;
-        double resolution = 0;
-        bool isInOnePiece = false; // if it is a scan that an earlier save has made
-        bool isBackground = false; // of one in layers
-    } m_lowestImage;               // the last one that belongs to none below it
+        std::int32_t width = 0, height = 0; // those of the stencil where it is a page in layers
+    } m_pageImage;                          // the last one that is no picture on another
+    // In the space that the content starts from.
     BSE::CRect m_clip;
     std::optional<BSE::CRect> m_path;
     bool m_isClipPending = false;

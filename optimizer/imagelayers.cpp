@@ -157,6 +157,18 @@ CImageLayers ToLayers(TIFF::CCodedPage coded, const TIFF::COCRImage& page) {
 
 } // namespace
 
+// Nobody else places images like that: a hair within the pixels that they hide, on both sides.
+bool IsPictureOfScan(const BSE::CRect& area, std::int32_t width, std::int32_t height) {
+    constexpr double rounding = kInset / 2;
+    const auto isInset = [](double from, double to, std::int32_t samples) {
+        const double first = std::floor(from), last = std::ceil(to);
+        const double inset = from - first; // twice as much on a mask with twice the pixels
+        return inset > kInset - rounding && inset < 2 * kInset + rounding &&
+               std::abs(inset - (last - to)) < rounding && samples <= last - first;
+    };
+    return isInset(area.x1, area.x2, width) && isInset(area.y1, area.y2, height);
+}
+
 TIFF::ScanKind GetScanKind(CImage& image, double resolutionX, double resolutionY, const COptions& options) {
     const CColorSpace* const space = image.GetColorSpace();
     // Readers don't agree about images that don't name one.

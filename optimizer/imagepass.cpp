@@ -66,6 +66,15 @@ constexpr std::uint64_t kLeastGainOfPhotograph = 20;
 constexpr std::uint64_t kLeastGainOfWeighed = 2;
 constexpr std::uint64_t kLeastGainOfEarlierWork = 1;
 
+// Whether an earlier save has made it as coarse as this one would.
+bool IsEarlierWork(const CImageRecord& use, const COptions& options) {
+    // How many times finer layers may be than the options ask for. With more, they stay larger than the user
+    // wants them; with less, those of pages with odd sizes lose a little with each save.
+    constexpr double most = 1.3;
+    return use.isEarlierPicture ||
+           (use.isEarlierLayer && use.resolutionX < most * options.mrcLayerResolutionDPI);
+}
+
 // Coordinates on a map, and other versions to be printed in its place, count on the unit square that it fills
 // (ISO 32000-2, table 87). They would be wrong for a part of it, or for one of its layers, unless they go.
 bool MustStayWhole(const CObjectPtr& image, std::uint32_t strip) {
@@ -318,7 +327,7 @@ void CImagePass::Simplify(CWork& work) {
         if (const std::uint32_t allowed = GetAllowed(m_options, image); allowed != 0) work.allowed = allowed;
     }
     work.isChanged |= work.area.has_value();
-    const bool isEarlierWork = work.use.isEarlierWork && IsLossy(work.source);
+    const bool isEarlierWork = IsEarlierWork(work.use, m_options) && IsLossy(work.source);
     const bool staysAsMade = isEarlierWork && !work.IsMuchSmaller();
     if (staysAsMade) work.leastGain = kLeastGainOfEarlierWork;
     const bool isSplit =

@@ -204,15 +204,23 @@ TEST(ImageLayers, ImagesThatAreSavedAgainKeepTheirKind) {
     }
 }
 
-// One colour, and its mask.
-const std::string kLetters[] = {
-    SpellStream("/Subtype/Image/BitsPerComponent 8/ColorSpace/DeviceGray/Width 1/Height 1/Mask 7 0 R", "A"),
-    SpellStream("/Subtype/Image/ImageMask true/Width 800/Height 1", std::string(100, 'A'))};
+// One colour behind a stencil, which is the next object after `number`.
+std::vector<std::string> MakeLetters(int number, int side, int stencilSide) {
+    const auto getSize = [](int pixels) {
+        return "/Width " + std::to_string(pixels) + "/Height " + std::to_string(pixels);
+    };
+    return {SpellStream("/Subtype/Image/BitsPerComponent 8/ColorSpace/DeviceGray/Mask " +
+                            std::to_string(number + 1) + " 0 R" + getSize(side),
+                        std::string(static_cast<std::size_t>(side) * side, 'A')),
+            SpellStream("/Subtype/Image/ImageMask true" + getSize(stencilSide),
+                        std::string((static_cast<std::size_t>(stencilSide) + 7) / 8 * stencilSide, 'A'))};
+}
 
-// What a save makes of places where a page in layers, or in one piece, loses something. Anywhere else an
-// image on another is a scan like any other.
+// What a save makes of places where a page in layers, or in one piece, loses something: it ends a sixteenth
+// of a pixel within those that it hides. Anywhere else an image on another is a scan like any other.
 TEST(ImageLayers, PicturesOfAnEarlierSaveAreNotSplit) {
-    const std::string layers = "/Below Do /Letters Do";
+    const std::string layers = "/Below Do /Letters Do",
+                      cutOut = "120.0375 0 0 120.0375 -12.0188 -12.0188 cm ";
     const struct {
         const char* name;
         std::string before;
@@ -220,16 +228,17 @@ TEST(ImageLayers, PicturesOfAnEarlierSaveAreNotSplit) {
         const char* contentAfter = "";
         int visible = 96; // of the page, from the left
     } cases[] = {
-        {"on layers", "110 0 0 110 -7 -7 cm " + layers, false},
-        {"without a hair", "110 0 0 110 -7 -7 cm " + layers, false, "", 95},
-        {"the half of it", "110 0 0 110 -7 -7 cm " + layers, false, "", 48},
+        {"on layers", cutOut + layers, false},
+        {"without a hair", cutOut + layers, false, "", 95},
+        {"the half of it", cutOut + layers, false, "", 48},
+        {"anywhere on layers", "110 0 0 110 -7 -7 cm " + layers, true},
         {"on layers of its own size", "96 0 0 96 0 0 cm " + layers, true},
         {"above layers of another place", "960 0 0 9 0 0 cm " + layers, true},
         {"on a photograph", "110 0 0 110 -7 -7 cm /Below Do", true},
         {"on a photograph with a smaller one that has a mask",
          "110 0 0 110 -7 -7 cm /Below Do .5 0 0 .5 0 0 cm /Letters Do", true},
-        {"on a page in one piece", "120 0 0 120 -12 -12 cm /Page Do", false},
-        {"on a photograph in JPEG 2000", "150 0 0 150 -27 -27 cm /Page Do", true},
+        {"on a page in one piece", cutOut + "/Page Do", false},
+        {"on a photograph of its resolution", "120 0 0 120 -12 -12 cm /Page Do", true},
         {"with a small copy on itself", "", true, " q .2 0 0 .2 0 0 cm /X Do Q"},
     };
     const std::string gray = "/Subtype/Image/BitsPerComponent 8/ColorSpace/DeviceGray";
@@ -245,13 +254,14 @@ TEST(ImageLayers, PicturesOfAnEarlierSaveAreNotSplit) {
         SpellStream(gray + "/Width 500/Height 500/Filter/JPXDecode",
                     saveAs(eComprJPEG2000, SpellStream(gray + "/Width 500/Height 500",
                                                        std::string(std::size_t{500} * 500, 'A'))));
+    const std::vector<std::string> letters = MakeLetters(6, 1, 1000);
     for (const auto& [name, before, isSplit, contentAfter, visible] : cases) {
         SCOPED_TRACE(name);
         CSaved second(
             {"/MediaBox[0 0 " + std::to_string(visible) +
              " 96]/Contents 4 0 R/Resources<</XObject<</X 5 0 R/Letters 6 0 R/Below 8 0 R/Page 9 0 R>>>>"},
             {SpellStream("", "q " + before + " Q " + kContent + contentAfter),
-             MakeImage("/ColorSpace/DeviceGray/Filter/DCTDecode", jpeg), kLetters[0], kLetters[1],
+             MakeImage("/ColorSpace/DeviceGray/Filter/DCTDecode", jpeg), letters[0], letters[1],
              SpellStream(gray + "/Width 1/Height 1", "A"), page},
             [](COptions& options) {
                 options.SetProfile(4);
@@ -267,7 +277,7 @@ TEST(ImageLayers, PicturesOfAnEarlierSaveAreNotSplit) {
 
 // They are the images in JPEG 2000, coarse ones or a whole page, and would lose a little with each save. Only
 // a large crop is worth that. Where letters lie on coarse ones, only other colours are, whatever the options
-// allow.
+// allow; a cut-out on a photograph has a stencil of its own size.
 TEST(ImageLayers, LayersOfAnEarlierSaveStay) {
     const struct {
         std::string samples;
@@ -275,23 +285,29 @@ TEST(ImageLayers, LayersOfAnEarlierSaveStay) {
         int visible; // of that, from the left
         bool isKept;
         int quality = 50;
-        const char* letters = "";
+        int stencilSide = 0; // of letters on it
         std::int32_t conversion = eConvNone;
+        double layerResolution = 70;
     } cases[] = {{MakeScan(3), 400, 400, true},
                  {MakeScan(3), 400, 397, true},
                  {MakeScan(3), 250, 250, true},
                  {MakeScan(3), 250, 248, true},
                  {MakeColoredCloth(), 250, 160, false},
                  {MakeScan(3), 400, 400, false, 100},
-                 {MakeScan(3), 400, 400, true, 100, " /Letters Do"},
-                 {MakeScan(3), 400, 400, false, 100, " /Letters Do", eConvGray},
-                 {MakeScan(3), 250, 250, false, 100, " /Letters Do"}};
+                 {MakeScan(3), 400, 400, true, 100, 2 * kSide},
+                 {MakeScan(3), 400, 400, false, 100, 2 * kSide, eConvGray},
+                 {MakeScan(3), 400, 400, false, 100, kSide},
+                 {MakeScan(3), 250, 250, false, 100, 2 * kSide},
+                 {MakeScan(3), 250, 250, true, 100, 2 * kSide, eConvNone, 115}};
     const auto getPage = [](int width, int height) {
         return "/MediaBox[0 0 " + std::to_string(width) + " " + std::to_string(height) +
                "]/Contents 4 0 R/Resources<</XObject<</X 5 0 R/Letters 6 0 R>>>>";
     };
-    for (const auto& [samples, side, visible, isKept, quality, letters, conversion] : cases) {
-        SCOPED_TRACE(std::to_string(visible) + " of " + std::to_string(side) + letters);
+    for (const auto& [samples, side, visible, isKept, quality, stencilSide, conversion, layerResolution] :
+         cases) {
+        SCOPED_TRACE(std::to_string(visible) + " of " + std::to_string(side) + ", " +
+                     std::to_string(stencilSide));
+        const std::vector<std::string> letters = MakeLetters(6, kSide, stencilSide);
         const std::string place = std::to_string(side) + " 0 0 " + std::to_string(side) + " 0 0 cm /X Do";
         CSaved first({getPage(side, side)},
                      {SpellStream("", place), MakeImage("/ColorSpace/DeviceRGB", samples)},
@@ -301,12 +317,13 @@ TEST(ImageLayers, LayersOfAnEarlierSaveStay) {
                      });
         const std::string data = ReadText(first.GetPage(1)["Resources"]["XObject"]["X"].GetStream());
         CSaved second({getPage(visible, side)},
-                      {SpellStream("", place + letters),
-                       MakeImage("/ColorSpace/DeviceRGB/Filter/JPXDecode", data), kLetters[0], kLetters[1]},
+                      {SpellStream("", place + (stencilSide > 0 ? " /Letters Do" : "")),
+                       MakeImage("/ColorSpace/DeviceRGB/Filter/JPXDecode", data), letters[0], letters[1]},
                       [&](COptions& options) {
                           options.SetProfile(4);
                           options.colorConversion = conversion;
-                          if (*letters && conversion == eConvNone)
+                          options.mrcLayerResolutionDPI = layerResolution;
+                          if (stencilSide > 0 && conversion == eConvNone)
                               options.continuousCompressions |= kKeepCompression | 1 << eComprJPEG;
                       });
         EXPECT_EQ(ReadText(second.GetPage(1)["Resources"]["XObject"]["X"].GetStream()) == data, isKept);
