@@ -1,6 +1,7 @@
 #include "base/filters/ascii.h"
 
 #include "base/errorcodes.h"
+#include "common/characters.h"
 #include "common/hexdigit.h"
 
 namespace BSE {
@@ -43,16 +44,23 @@ void CASCII85DecodeFilter::ReadGroup() {
         } else if (byte < 0) {
             m_atEnd = true;
             ReportError(m_context, BSE_ERROR_ASCII85_EOS);
+            TakeLastGroup();
         } else if (byte == 'z') {
             m_digits == 0 ? Complete(0, 4) : ReportError(m_context, BSE_ERROR_ASCII85_Z);
         } else if (byte == '~') {
-            m_input->ReadByte(); // the closing '>'
-            m_atEnd = true;
+            SkipMark();
             TakeLastGroup();
         } else if (byte > ' ') {
             ReportError(m_context, BSE_ERROR_ASCII85_CHAR);
         }
     }
+}
+
+// Up to the closing '>'. Writers of lines with a fixed width end one in front of it.
+void CASCII85DecodeFilter::SkipMark() {
+    while (common::IsWhiteSpace(m_input->ReadByte())) {
+    }
+    m_atEnd = true;
 }
 
 void CASCII85DecodeFilter::TakeDigit(int digit) {
@@ -82,8 +90,7 @@ bool CASCII85DecodeFilter::SkipToEnd() {
     while (!m_atEnd) {
         const int byte = m_input ? m_input->ReadByte() : -1;
         if (byte == '~') {
-            m_input->ReadByte();
-            m_atEnd = true;
+            SkipMark();
         } else if (byte < 0) {
             m_atEnd = true;
             ReportError(m_context, BSE_ERROR_ASCII85_EOS);

@@ -16,6 +16,7 @@ public:
 
 private:
     void ReadGroup();
+    void SkipMark();
     void TakeDigit(int digit);
     void TakeLastGroup();
     void Complete(std::uint64_t value, int bytes);
