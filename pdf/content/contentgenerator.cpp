@@ -297,6 +297,7 @@ void CContentGenerator::DrawInlineImage(const CObjectPtr& dictionary, const BSE:
         GetOutput().CopyFrom(data.Get(), BSE::kToEnd);
     }
     WriteOperator("\nEI");
+    m_hasInlineImage = true;
 }
 
 void CContentGenerator::BeginText() {
@@ -428,6 +429,8 @@ void CContentGenerator::WriteProperties(COperands properties) {
 bool CContentGenerator::Finish() {
     EndPath();
     EndText();
+    // One reader writes the end of a JPEG image over the last two bytes of the content.
+    if (m_hasInlineImage) WriteNewLine();
     return GetOutput().Finish();
 }
 

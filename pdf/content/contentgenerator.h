@@ -123,6 +123,7 @@ private:
     bool m_owesClip = false;
     bool m_isTextOpen = false;
     bool m_isPathOpen = false;
+    bool m_hasInlineImage = false;
 };
 
 } // namespace PDF

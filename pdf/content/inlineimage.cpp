@@ -10,6 +10,7 @@
 #include "pdf/core/filterfactory.h"
 #include "pdf/core/imageinfo.h"
 #include "pdf/core/indirect.h"
+#include "pdf/core/objecthasher.h"
 #include "pdf/core/streamobject.h"
 
 #include <algorithm>
@@ -98,7 +99,7 @@ private:
     COperand m_token;
     int m_depth = 0;
     const CObjectPtr m_dictionary = Make<CDictionaryObject>();
-    bool m_hasKeyTwice = false; // short and long: some readers follow the one and some the other
+    bool m_hasTwoValues = false; // under a key, short and long: some readers follow the one, some the other
     CObjectPtr m_image = Make<CIndirectObject>(CObjectId(), nullptr, true);
     struct CFilterEntry {
         CObjectPtr name;
@@ -151,9 +152,11 @@ bool CReader::ReadDictionary() {
     m_scanner.GetToken(m_token);
     while (m_token.type == TTokenType::Name) {
         const std::string key(Abbreviate(m_token.text));
-        m_hasKeyTwice |= m_dictionary[key] != nullptr;
+        const CObjectPtr first = m_dictionary[key];
         m_scanner.GetToken(m_token);
-        m_dictionary.AddEntry(key, ReadObject());
+        const CObjectPtr value = ReadObject();
+        m_hasTwoValues |= first && CObjectHasher().GetDigest(first) != CObjectHasher().GetDigest(value);
+        m_dictionary.AddEntry(key, value);
     }
     // The length of the data as they were.
     m_dictionary.DeleteEntry("L");
@@ -270,7 +273,7 @@ void CReader::ReadData(std::size_t plainSize) {
     const bool isAffordable = plainSize < m_decodingLeft;
     m_decodingLeft -= std::min(m_decodingLeft, plainSize);
     if (!m_filters.empty() && (staysCoded || plainSize > 0) && isAffordable && Decode(plainSize)) {
-        m_isWhole = m_isVerbatim || m_data.size() >= plainSize;
+        m_isWhole = !m_filters.empty() || m_data.size() >= plainSize;
         return;
     }
     // What can't be read stays as it is, up to EI.
@@ -346,7 +349,7 @@ Bytes CReader::GetContent(std::size_t end) const {
 bool CReader::HasClearBounds(std::size_t end) const {
     const Bytes& content = m_content->GetBuffer();
     const bool isPlain = m_isVerbatim && m_filters.empty();
-    return !m_hasKeyTwice && !(isPlain && content[m_begin - 1] == '\r' && content[m_begin] == '\n') &&
+    return !m_hasTwoValues && !(isPlain && content[m_begin - 1] == '\r' && content[m_begin] == '\n') &&
            (end + 2 == content.size() || common::IsWhiteSpace(content[end + 2]));
 }
 

@@ -68,7 +68,7 @@ TEST(ContentCopier, WritesTheSamePicture) {
         {"/Span <</MCID 3 /L (x) /A [1 .5 /N]>> BDC /Artifact BMC EMC /T /Pr0 DP EMC",
          "/Span<</MCID 3/L(x)/A[1 .5/N]>>BDC /Artifact BMC EMC /T/Pr0 DP EMC "},
         {"BI /W 2 /H 2 /BPC 8 /CS /G /I true ID abEI EI 0 0 m 1 1 l S",
-         "BI /W 2\n/H 2\n/BPC 8\n/CS /G\n/I true\nID abEI\nEI 0 0 m 1 1 l S "},
+         "BI /W 2\n/H 2\n/BPC 8\n/CS /G\n/I true\nID abEI\nEI 0 0 m 1 1 l S \n"},
         {"/Fm0 Do /Sh0 sh Qq 1 0 0 rg 0 0 9 9 re f*", "/Fm0 Do /Sh0 sh 1 0 0 rg 0 0 9 9 re f* "},
     };
     const std::string_view resources =
