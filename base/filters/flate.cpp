@@ -115,7 +115,6 @@ std::uint64_t CFlateDecodeFilter::Read(unsigned char* to, std::uint64_t count) {
 // this from other damage.
 bool CFlateDecodeFilter::FindWrongChecksum() {
     if (!m_zlib->msg || std::string_view(m_zlib->msg) != "incorrect data check") return false;
-    m_hasWrongChecksum = true;
     ReportError(m_context, std::make_unique<CFlateError>(Z_DATA_ERROR));
     return true;
 }

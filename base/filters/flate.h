@@ -32,9 +32,6 @@ public:
     bool Rewind() override;
     std::uint64_t Read(unsigned char* to, std::uint64_t count) override;
     bool SkipToEnd() override { return DecodeToEnd(); }
-    [[nodiscard]] bool HasWrongChecksum() const override {
-        return m_hasWrongChecksum || CDecodeFilter::HasWrongChecksum();
-    }
 
 private:
     bool FillInput();
@@ -47,7 +44,6 @@ private:
     std::uint64_t m_capacity = 0;
     int m_windowBits;
     int m_result = 0;
-    bool m_hasWrongChecksum = false;
 };
 
 class CFlateEncodeFilter final : public CEncodeFilter {

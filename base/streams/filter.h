@@ -27,7 +27,6 @@ public:
     bool Finish() override;
     [[nodiscard]] bool HasFailed() const override;
     void SetFailed() override;
-    [[nodiscard]] bool HasWrongChecksum() const override { return m_inner && m_inner->HasWrongChecksum(); }
 
 protected:
     CByteStreamPtr m_inner;

@@ -49,8 +49,6 @@ public:
     // Whether something written here was lost, or something here couldn't be read or decoded. Never cleared.
     [[nodiscard]] virtual bool HasFailed() const { return m_failed; }
     virtual void SetFailed() { m_failed = true; }
-    // All data were read, but their checksum says that they aren't what was written.
-    [[nodiscard]] virtual bool HasWrongChecksum() const { return false; }
 
     // Copies `count` elements, or all there are when the source ends early; `pad` fills up with zero
     // elements. False when something couldn't be written, or the source ends with a failure: nobody makes up

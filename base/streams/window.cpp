@@ -81,10 +81,6 @@ bool CCompoundStream::HasFailed() const {
            std::ranges::any_of(m_parts, [](const CByteStreamPtr& part) { return part->HasFailed(); });
 }
 
-bool CCompoundStream::HasWrongChecksum() const {
-    return std::ranges::any_of(m_parts, [](const CByteStreamPtr& part) { return part->HasWrongChecksum(); });
-}
-
 // Every part starts from its beginning, which lets one separator serve all gaps.
 bool CCompoundStream::Enter(std::size_t part) {
     m_current = part;

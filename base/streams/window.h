@@ -38,7 +38,6 @@ public:
 
     [[nodiscard]] bool IsValid() const override { return !m_parts.empty() && m_parts[m_current].IsValid(); }
     [[nodiscard]] bool HasFailed() const override;
-    [[nodiscard]] bool HasWrongChecksum() const override;
     [[nodiscard]] std::int64_t GetLength() override { return m_length; }
     [[nodiscard]] bool IsSeekable() const override { return true; }
     bool Rewind() override;

@@ -20,16 +20,25 @@ constexpr std::size_t kMostSavedStates = 4096;
 // Readers disagree about where things are. Images there may be as large as any.
 constexpr BSE::CTransformMatrix kUnclearPlace{1e30, 0, 0, 1e30, 0, 0};
 
+// Formulas carry their source as text that is invisible or next to nothing in size.
+bool CanBeSeen(const CGraphicsState& state) {
+    constexpr int invisible = 3;
+    constexpr double smallest = 0.001;
+    const BSE::CTransformMatrix& matrix = state.textMatrix;
+    const double scale =
+        std::max({std::abs(matrix.a), std::abs(matrix.b), std::abs(matrix.c), std::abs(matrix.d)});
+    return state.textRenderingMode != invisible && std::abs(state.fontSize) * scale > smallest;
+}
+
 } // namespace
 
 void CContentParser::Execute(const COperator& operation) {
     const TOperator type = operation.type;
-    m_hasMistake |= m_isStateUnclear && type != OpQ;
     if (!TakeOperands(operation)) {
         if (type == Opcm) m_state.ctm = kUnclearPlace;
         return;
     }
-    m_hasMistake |= IsUnclear(operation);
+    m_isUnclear |= IsUnclear(operation);
     if (!CheckPlace(operation)) return;
     switch (operation.category) {
     case TOperatorCategory::GeneralState:
@@ -54,6 +63,7 @@ void CContentParser::Execute(const COperator& operation) {
             break;
         }
         m_state.textMatrix = m_state.textLineMatrix = {};
+        m_isTextUnclear = false;
         BeginText();
         break;
     case TOperatorCategory::TextState:
@@ -92,11 +102,8 @@ void CContentParser::Execute(const COperator& operation) {
     }
 }
 
-// Whether readers disagree about operands that are of the right kinds. None minds what stands before an
-// operator without operands. Those for colours take any number.
+// Whether readers disagree about operands that are of the right kinds.
 bool CContentParser::IsUnclear(const COperator& operation) const {
-    if (operation.operands.empty()) return false;
-    if (m_arguments.size() < m_operands.size()) return true;
     const auto isOneUpTo = [this](int highest) {
         return Number(0) >= 0 && Number(0) <= highest && Number(0) == std::trunc(Number(0));
     };
@@ -198,9 +205,7 @@ void CContentParser::Restore() {
     } else if (m_savedStates.Pop(m_state)) {
         RestoreGraphicsState();
     } else {
-        m_isBalanced = false;
-        ReportOperator(PDF_E_GSSTACK);
-        m_isStateUnclear = true; // some readers go back to before the page began
+        ReportMistake(PDF_E_GSSTACK); // some readers go back to before the page began
         m_state.ctm = kUnclearPlace;
     }
 }
@@ -385,6 +390,7 @@ void CContentParser::ShowElements(COperands elements) {
             AdjustText(element.real);
             m_state.AdjustText(element.real);
         } else if (element.type == TTokenType::String && !element.text.empty()) {
+            m_isUnclear |= m_isTextUnclear && CanBeSeen(m_state);
             ShowString(element.text);
             m_state.AdvanceText(element.text);
         }
@@ -430,14 +436,14 @@ void CContentParser::ReadColor(const COperator& operation) {
     if (!components.empty() && components.back().type == TTokenType::Name) {
         pattern = components.back().text;
         components = components.first(components.size() - 1);
-        m_hasMistake |= operation.type == OpSC || operation.type == Opsc;
+        m_isUnclear |= operation.type == OpSC || operation.type == Opsc;
     }
     const CColorSpace* space = (isStroke ? m_state.stroke : m_state.fill).space;
     if (space) {
         const bool takesPattern = space->GetFamily() == TColorSpaceFamily::Pattern;
         const CColorSpace* const mixed = takesPattern ? space->GetBaseColorSpace() : space;
         const auto count = static_cast<std::size_t>(mixed ? mixed->GetNComponents() : 0);
-        m_hasMistake |= components.size() > count || takesPattern == pattern.empty();
+        m_isUnclear |= components.size() > count || takesPattern == pattern.empty();
         if (pattern.empty() && (components.size() < count || takesPattern))
             return ReportMistake(PDF_E_OPERANDS);
     }
@@ -454,7 +460,7 @@ void CContentParser::ChangeColorSpace(bool isStroke, std::string_view name) {
     const CColorSpace* space = name.starts_with("Device") ? cache.GetDevice(name) : nullptr;
     if (!space) space = FindColorSpace(m_context->resources.GetColorSpace(name));
     if (!space) {
-        m_hasMistake |= name != "Pattern"; // short names are for inline images alone
+        m_isUnclear |= name != "Pattern"; // short names are for inline images alone
         space = cache.GetDevice(name);
     }
     if (!space) ReportName(PDF_E_UNKCOLORSPACE, name);

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 namespace PDF {
 namespace {
@@ -48,6 +49,20 @@ bool StartsOperand(TTokenType type) {
 bool CanStrayIntoArray(const COperator& operation) {
     return operation.category >= TOperatorCategory::TextState &&
            operation.category <= TOperatorCategory::TextShowing;
+}
+
+bool Paints(const COperator& operation) {
+    switch (operation.category) {
+    case TOperatorCategory::PathPainting:
+        return operation.type != TOperator::Opn;
+    case TOperatorCategory::TextShowing:
+    case TOperatorCategory::Shading:
+    case TOperatorCategory::InlineImage:
+    case TOperatorCategory::XObject:
+        return true;
+    default:
+        return false;
+    }
 }
 
 std::uint32_t GetTypeError(char wanted) {
@@ -105,13 +120,20 @@ bool CContentParser::Parse(CParserContext& context) {
     m_state = context.state;
     const auto* const parts = dynamic_cast<const BSE::CCompoundStream*>(m_content.Get());
     m_scanner.SetData(m_data->GetBuffer(), parts ? parts->GetEnds() : std::vector<std::int64_t>());
-    m_hasMistake = m_content->HasWrongChecksum();
     while (const COperator* operation = ReadOperator()) {
+        const bool wasUnclear = std::exchange(m_isUnclear, false);
         Execute(*operation);
+        // Marks show nothing, and where text begins matters to text alone.
+        const TOperatorCategory category = operation->category;
+        m_isUnclear |= m_scanner.TakeMistake() && category != TOperatorCategory::MarkedContent;
+        if (category == TOperatorCategory::TextPositioning && operation->type != TOperator::OpTD)
+            m_isTextUnclear |= std::exchange(m_isUnclear, false);
+        m_isUnclear |= wasUnclear;
+        m_hasMistake |= m_isUnclear && Paints(*operation);
         DropOperands();
     }
-    m_isBalanced &=
-        !m_isPathOpen && !m_isClipOpen && !m_isInText && CountOpenStates() == 0 && CountOpenMarks() == 0;
+    m_isBalanced &= !m_isPathOpen && !m_isClipOpen && !m_isInText && CountOpenStates() == 0 &&
+                    CountOpenMarks() == 0 && !m_isUnclear && m_operands.empty();
     if (m_isPathOpen) {
         ReportOperator(PDF_I_UNUSEDPATH);
         AbandonPath();
@@ -168,7 +190,7 @@ const COperator* CContentParser::ReadOperator() {
         const std::string_view word = token.text;
         m_operands.pop_back();
         if (type == End) {
-            if (!m_operands.empty()) ReportMistake(PDF_E_OPERANDS);
+            if (!m_operands.empty()) ReportOperator(PDF_E_OPERANDS);
             return nullptr;
         }
         const COperator* operation = type == Unlisted ? FindOperator(word) : nullptr;
@@ -178,9 +200,12 @@ const COperator* CContentParser::ReadOperator() {
         }
         const bool isInside = !m_openBrackets.empty();
         if (operation && !isInside && !m_hasTooManyOperands) return operation;
-        // Private operators are allowed between BX and EX.
-        if (isInside || (!operation && m_compatibilityDepth == 0))
+        // Private operators are allowed between BX and EX. In other unknown words some readers find known
+        // ones that paint, and one loses what is in front of a stray parenthesis.
+        if (isInside || (!operation && m_compatibilityDepth == 0)) {
             ReportMistake(type == Unlisted ? PDF_E_OPERATOR : PDF_E_TOKEN);
+            m_hasMistake |= type == Invalid || m_isPathOpen || !m_operands.empty();
+        }
         if (!isInside) DropOperands();
     }
 }
@@ -198,7 +223,7 @@ void CContentParser::CompleteOperand(COperand& operand) {
     switch (operand.type) {
     case Integer:
     case Real:
-        m_hasLargeNumber |= std::abs(operand.real) > m_largestNumber;
+        m_hasLargeNumber |= std::abs(operand.real) > std::min(m_largestNumber, kLargestNumber);
         break;
     case ArrayBegin:
     case DictionaryBegin:
@@ -251,15 +276,22 @@ bool CContentParser::TakeOperands(const COperator& operation) {
         first -= std::max<std::uint32_t>(operand.span, 1);
     }
     m_arguments = COperands(m_operands).subspan(first);
+    // One too many confuses readers only among others of its kind.
+    for (const COperand& surplus : COperands(m_operands).first(first))
+        m_isUnclear |=
+            std::ranges::any_of(operation.operands, [&](char wanted) { return IsWanted(wanted, surplus); });
     return true;
 }
 
-// Pages would look different with their numbers cut down to the limit of PDF/A-1.
+// Of numbers beyond 32 bits some readers keep the last bits, and others nothing. Pages would look different
+// with their numbers cut down to the limit of PDF/A-1.
 void CContentParser::CheckOperands() {
     for (COperand& operand : m_operands) {
-        if (!operand.IsNumber() || std::abs(operand.real) <= m_largestNumber) continue;
+        const double size = operand.IsNumber() ? std::abs(operand.real) : 0;
+        m_isUnclear |= size > kLargestNumber;
+        if (size <= m_largestNumber) continue;
         ReportOperator(m_largestNumber == kLargestInPDFA1 ? PDF_W_NUMBERVAL : PDF_W_NUMBERVAL2);
-        if (std::abs(operand.real) <= kLargestNumber) continue;
+        if (size <= kLargestNumber) continue;
         operand.real = std::copysign(kLargestNumber, operand.real);
         operand.integer = static_cast<std::int64_t>(operand.real);
     }
@@ -314,7 +346,7 @@ void CContentParser::ReadInlineImage() {
         m_budget.imageData = 0;
     }
     if (!image.object) return ReportMistake(PDF_E_OPERANDS);
-    m_hasMistake |= !image.isFitting;
+    m_isUnclear |= !image.isFitting;
     if (!IsVisible()) return;
     if (image.foundSize < image.expectedSize && CanReport()) {
         auto error = std::make_unique<CError>(PDF_E_IMAGEDATA);
@@ -341,7 +373,7 @@ void CContentParser::ReportOperator(std::uint32_t code) {
 }
 
 void CContentParser::ReportMistake(std::uint32_t code) {
-    m_hasMistake = true;
+    m_isUnclear = true;
     ReportOperator(code);
 }
 

@@ -54,8 +54,9 @@ public:
     void SetIgnoreOptionalContent(bool ignore) { m_ignoresOptionalContent = ignore; }
     [[nodiscard]] bool HasPainted() const { return m_hasPainted; }
     // After Parse: readers may show something else than what the operations say. What writers do and no
-    // reader minds is no mistake: a Q too many at the end, an empty path, a text object that nothing ends.
-    [[nodiscard]] bool HasMistake() const { return m_hasMistake || m_scanner.HasMistake(); }
+    // reader minds is no mistake: an empty path, a text object that nothing ends, whatever has nothing
+    // painted behind it.
+    [[nodiscard]] bool HasMistake() const { return m_hasMistake; }
     // After Parse: other content can go before and behind these data. Nothing was left open, and nothing
     // ended that hadn't begun.
     [[nodiscard]] bool IsBalanced() const { return m_isBalanced; }
@@ -263,8 +264,9 @@ private:
 
     bool m_hasPainted = false;
     bool m_isBalanced = true;
+    bool m_isUnclear = false;     // readers may differ in what is painted next
+    bool m_isTextUnclear = false; // or in where this text object shows its text
     bool m_hasMistake = false;
-    bool m_isStateUnclear = false; // behind a Q that closes nothing
     bool m_ignoresOptionalContent = false;
     const CFormChain* m_forms = nullptr; // those being drawn
     CBudget m_budget;

@@ -14,10 +14,12 @@ std::string_view MakeText(const unsigned char* begin, const unsigned char* end) 
 
 // Up to here a number's digits fit into 64 bits, and a double shows no more of them.
 constexpr std::uint64_t kEnoughDigits = 100'000'000'000'000'000;
-// Of numbers beyond 32 bits some readers keep the last bits, and others nothing.
-constexpr double kLargest = 2147483647;
 constexpr double kPowersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8, 1e9,
                                    1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18};
+
+bool IsOfNumber(unsigned char byte) {
+    return common::IsDigit(byte) || byte == '-' || byte == '.' || byte == '+';
+}
 
 } // namespace
 
@@ -32,8 +34,7 @@ void CContentScanner::SetData(std::span<const unsigned char> data, std::vector<s
 TTokenType CContentScanner::GetToken(COperand& token) {
     if (!SkipWhiteSpace()) return token.type = TTokenType::End;
     const unsigned char byte = *m_next;
-    if (common::IsDigit(byte) || byte == '-' || byte == '.' || byte == '+')
-        return token.type = ReadNumber(token);
+    if (IsOfNumber(byte)) return token.type = ReadNumber(token);
     if (common::kByteClasses[byte] == common::ByteClass::Regular) {
         const unsigned char* begin = m_next;
         while (++m_next != m_end && common::kByteClasses[*m_next] == common::ByteClass::Regular) {
@@ -119,9 +120,10 @@ TTokenType CContentScanner::ReadNumber(COperand& token) {
         }
     }
     token.real = isNegative ? -value : value;
-    const unsigned char* const behind =
-        std::ranges::binary_search(m_ends, m_next - m_begin) ? m_next + 1 : m_next;
-    m_hasMistake |= value > kLargest || (behind < m_end && common::IsRegular(*behind));
+    if (std::ranges::binary_search(m_ends, m_next - m_begin))
+        m_hasMistake |= m_end - m_next > 1 && IsOfNumber(m_next[1]);
+    else
+        m_hasMistake |= m_next != m_end && common::IsRegular(*m_next);
     if (isReal) return TTokenType::Real;
     token.integer = isNegative ? -static_cast<std::int64_t>(digits) : static_cast<std::int64_t>(digits);
     return TTokenType::Integer;
@@ -211,7 +213,7 @@ void CContentScanner::ReadHexString(COperand& token) {
 
 void CContentScanner::EndString(const unsigned char* begin) {
     const auto end = std::ranges::lower_bound(m_ends, begin - m_begin);
-    m_hasMistake |= m_next == m_end || (end != m_ends.end() && *end < m_next - m_begin);
+    m_hasMistake |= end != m_ends.end() && *end < m_next - m_begin;
     if (m_next != m_end) ++m_next;
 }
 

@@ -8,6 +8,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace PDF {
@@ -24,10 +25,10 @@ public:
     // Fills the operand and returns its type; for a word, which may be an operator, Unlisted with the word as
     // text. Invalid stands for bytes that begin nothing, End for the end of the data.
     TTokenType GetToken(COperand& token);
-    // A string was unclosed; a string or number was spread over two streams; a number was glued to the next
-    // token, spelt like "--5" or beyond 32 bits; a name ended within an escape; or a byte began nothing: each
-    // reader makes something else of these.
-    [[nodiscard]] bool HasMistake() const { return m_hasMistake; }
+    // Since the last call a string or number was spread over two streams; a number was glued to the next
+    // token or spelt like "--5"; a name ended within an escape; or a byte began nothing: each reader makes
+    // something else of these.
+    [[nodiscard]] bool TakeMistake() { return std::exchange(m_hasMistake, false); }
     // Forgets the texts that needed a copy.
     void ReleaseTexts() { m_copies.clear(); }
 

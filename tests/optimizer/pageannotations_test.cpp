@@ -180,7 +180,7 @@ TEST(PageAnnotations, StayAliveWhenNothingDrawsThem) {
 // Some readers show nothing behind a mistake, and with a q in front of the page a stray Q would undo more. So
 // the picture of a signature becomes a note, which the structure doesn't know.
 TEST(PageAnnotations, StayAliveOnPagesWithMistakes) {
-    const std::string content = "2 w Q 7 0 0 re";
+    const std::string content = "2 w Q 7 0 0 re f";
     CSaved saved(
         {"/Contents 4 0 R/Annots[5 0 R 6 0 R]"},
         {SpellStream("", content), "<</Subtype/Stamp/Rect[0 0 9 9]/AP<</N 7 0 R>>>>",

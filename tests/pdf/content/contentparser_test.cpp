@@ -102,20 +102,19 @@ TEST(ContentParser, GoesOnBehindMistakes) {
 
 // What readers take in different ways is left to them. Much of what writers do wrong isn't.
 TEST(ContentParser, TellsMistakesFromHabits) {
-    const auto hasMistake = [](std::initializer_list<std::string_view> streams) {
+    const auto hasMistake = [](const std::vector<std::string>& streams) {
         CTestDocument document;
         const auto content = BSE::MakeObject<BSE::CCompoundStream>(" ");
-        for (const std::string_view stream : streams) content->Add(CRecorder::MakeStream(stream));
+        for (const std::string& stream : streams) content->Add(CRecorder::MakeStream(stream));
         PDF::CContentParser parser(document, content, {}, 0);
         PDF::CParserContext context(document, ParseResources(resources));
         EXPECT_TRUE(parser.Parse(context));
         return parser.HasMistake();
     };
-    for (const std::string_view mistake : {
+    const std::string painting = " 0 0 9 9 re f";
+    for (const std::string mistake : {
              // tokens
              "BT (a :))Tj ET",
-             "BT (a Tj ET",
-             "BT <61 Tj ET",
              "BT <61 Tj <62> Tj ET",
              "BT (a) } Tj ET",
              "/X#4 Do",
@@ -152,8 +151,9 @@ TEST(ContentParser, TellsMistakesFromHabits) {
              "[(x) 5]0 d",
              "BT (a) 7 Tj ET",
              "BT [(a)/X]TJ ET",
-             "7 /Span/MC0 BDC EMC",
-             "5",
+             "/A /G gs",
+             "BT 7 9 9 Td (a) Tj ET",
+             "BT 1 0 0 1 9 4294967346 Tm (a) Tj ET",
              // brackets
              "BT [(a) TJ ET",
              "BT (a)] TJ ET",
@@ -168,20 +168,24 @@ TEST(ContentParser, TellsMistakesFromHabits) {
              "BI /W 2 /H 2 /BPC 8 /CS /G ID ab EI",
              "BI /W 2 /H 1 /BPC 8 /CS /G ID abcd EI",
              "BI /W 2 5 w",
-             "BI /W 1 /Width 1 /H 1 /BPC 8 /CS /G ID a EI",
+             "BI /W 1 /Width 2 /H 1 /BPC 8 /CS /G ID a EI",
              "BI /W 2 /H 1 /BPC 8 /CS /G ID\r\na EI",
              "BI /W 1 /H 1 /BPC 8 /CS /G ID a EI/P BMC",
          })
-        EXPECT_TRUE(hasMistake({mistake})) << mistake;
-    for (const std::string_view habit : {
+        EXPECT_TRUE(hasMistake({mistake + painting})) << mistake;
+    for (const std::string habit : {
              "+5 w 5. w .5 w -.5 0 m",
              "BT(a)Tj<6 2>Tj/F1 9 Tf[(a)5(b)]TJ ET",
              "5 S",
+             "7 /G gs 7 /Span /MC0 BDC EMC BT 7 (a) Tj ET",
+             "BT 7 9 9 Td ET",
+             "BT 1 0 0 1 0 17976931348623157081 Tm () Tj 3 Tr (a) Tj ET",
+             "BT .000001 0 0 .000001 0 17976931348623157081 Tm (a) Tj ET",
+             "/P << /Id 17976931348623157081 /A --5 /B <0x> >> BDC EMC",
              "W n",
              "f",
              "h 0 0 9 9 re f",
              "q 2 w",
-             "2 w Q Q",
              "BT ET ET",
              "BT BT",
              "- w . w -. w",
@@ -197,12 +201,19 @@ TEST(ContentParser, TellsMistakesFromHabits) {
              "0 0 9 9 re",
              "BI /W 2 /H 1 /BPC 8 /CS /G ID ab\nEI",
              "BI /W 2 /H 1 /BPC 8 /CS /G /F /AHx ID 6162> EI",
+             "BI /W 1 /Width 1 /H 1 /BPC 8 /CS /G ID a EI",
+             "BI /W 9 /H 9 /BPC 8 /CS /G /F [/AHx /DCT] ID 6162> EI",
+             "BI /W 2 /H 1 /BPC 8 /CS /G /F /A85 ID @:B~\n> EI",
          })
-        EXPECT_FALSE(hasMistake({habit})) << habit;
+        EXPECT_FALSE(hasMistake({habit + painting})) << habit;
+    // Nothing that readers could show otherwise stands behind these.
+    for (const std::string end : {"5", "/F1", "[(a) 5", "BT (a Tj ET", "BT <61 Tj ET", "\x1A", "endstream",
+                                  "Q", "Q q Q 0 g", "/P BMC q Q Q EMC", "4 J"})
+        EXPECT_FALSE(hasMistake({painting + " " + end})) << end;
     EXPECT_TRUE(hasMistake({"BT (a", "b) Tj ET"}));
     EXPECT_TRUE(hasMistake({"BT <61", "62> Tj ET"}));
     EXPECT_TRUE(hasMistake({"BT [(a)1", "2(b)] TJ ET"}));
-    EXPECT_FALSE(hasMistake({"BT [(a)1", "(b)] TJ", "ET q", "q 1", " w"}));
+    EXPECT_FALSE(hasMistake({"BT [(a)1", "(b)] TJ", "ET q", "q 1", " w 1", "w" + painting}));
 }
 
 TEST(ContentParser, PaintsNothingInHiddenLayers) {
