@@ -20,16 +20,6 @@ constexpr std::size_t kMostSavedStates = 4096;
 // Readers disagree about where things are. Images there may be as large as any.
 constexpr BSE::CTransformMatrix kUnclearPlace{1e30, 0, 0, 1e30, 0, 0};
 
-// Formulas carry their source as text that is invisible or next to nothing in size.
-bool CanBeSeen(const CGraphicsState& state) {
-    constexpr int invisible = 3;
-    constexpr double smallest = 0.001;
-    const BSE::CTransformMatrix& matrix = state.textMatrix;
-    const double scale =
-        std::max({std::abs(matrix.a), std::abs(matrix.b), std::abs(matrix.c), std::abs(matrix.d)});
-    return state.textRenderingMode != invisible && std::abs(state.fontSize) * scale > smallest;
-}
-
 } // namespace
 
 void CContentParser::Execute(const COperator& operation) {
@@ -384,13 +374,24 @@ void CContentParser::ExecuteText(TOperator type) {
     }
 }
 
+// Formulas carry their source as text far beyond the page, invisible or next to nothing in size.
+bool CContentParser::IsNextTextUnclear() const {
+    constexpr int invisible = 3;
+    constexpr double smallest = 0.001;
+    const auto& [a, b, c, d, e, f] = m_state.textMatrix;
+    const double size =
+        std::abs(m_state.fontSize) * std::max({std::abs(a), std::abs(b), std::abs(c), std::abs(d)});
+    const bool isFar = std::max({size, std::abs(e), std::abs(f)}) > kLargestNumber;
+    return size > smallest && (m_isTextUnclear || (isFar && m_state.textRenderingMode != invisible));
+}
+
 void CContentParser::ShowElements(COperands elements) {
     for (const COperand& element : elements) {
         if (element.IsNumber()) {
             AdjustText(element.real);
             m_state.AdjustText(element.real);
         } else if (element.type == TTokenType::String && !element.text.empty()) {
-            m_isUnclear |= m_isTextUnclear && CanBeSeen(m_state);
+            m_isUnclear |= IsNextTextUnclear();
             ShowString(element.text);
             m_state.AdvanceText(element.text);
         }

@@ -34,8 +34,7 @@ constexpr std::size_t kMostImageData = std::size_t{1} << 28;
 // So much of it costs the document as much as a byte of content. Scanned pages decode to a hundred times what
 // they take in the file.
 constexpr std::size_t kImageDataPerByte = 8;
-// ISO 32000-1, annex C, and what PDF/A-1 takes over from an earlier edition.
-constexpr double kLargestNumber = 2147483647;
+// What PDF/A-1 takes over from an earlier edition.
 constexpr double kLargestInPDFA1 = 32767;
 // Damaged content can hold millions of mistakes, and a report costs more than an operator.
 constexpr int kMostReports = 1000;
@@ -123,9 +122,10 @@ bool CContentParser::Parse(CParserContext& context) {
     while (const COperator* operation = ReadOperator()) {
         const bool wasUnclear = std::exchange(m_isUnclear, false);
         Execute(*operation);
-        // Marks show nothing, and where text begins matters to text alone.
+        // Marks show nothing, and the place of text matters to text alone.
         const TOperatorCategory category = operation->category;
         m_isUnclear |= m_scanner.TakeMistake() && category != TOperatorCategory::MarkedContent;
+        if (operation->type == TOperator::OpTm) m_isTextUnclear = false;
         if (category == TOperatorCategory::TextPositioning && operation->type != TOperator::OpTD)
             m_isTextUnclear |= std::exchange(m_isUnclear, false);
         m_isUnclear |= wasUnclear;
@@ -261,7 +261,7 @@ void CContentParser::DropOperands() {
 // Points m_arguments to the operator's own operands, the last ones. False when they aren't there or not of
 // the kinds that it takes: other readers leave such an operator out as well.
 bool CContentParser::TakeOperands(const COperator& operation) {
-    if (m_hasLargeNumber && operation.category != TOperatorCategory::MarkedContent) CheckOperands();
+    if (m_hasLargeNumber && operation.category != TOperatorCategory::MarkedContent) CheckOperands(operation);
     std::size_t first = m_operands.size();
     for (std::size_t i = operation.operands.size(); i-- > 0;) {
         if (first == 0) {
@@ -285,10 +285,10 @@ bool CContentParser::TakeOperands(const COperator& operation) {
 
 // Of numbers beyond 32 bits some readers keep the last bits, and others nothing. Pages would look different
 // with their numbers cut down to the limit of PDF/A-1.
-void CContentParser::CheckOperands() {
+void CContentParser::CheckOperands(const COperator& operation) {
     for (COperand& operand : m_operands) {
         const double size = operand.IsNumber() ? std::abs(operand.real) : 0;
-        m_isUnclear |= size > kLargestNumber;
+        m_isUnclear |= size > kLargestNumber && operation.type != TOperator::OpTm; // only text will tell
         if (size <= m_largestNumber) continue;
         ReportOperator(m_largestNumber == kLargestInPDFA1 ? PDF_W_NUMBERVAL : PDF_W_NUMBERVAL2);
         if (size <= kLargestNumber) continue;

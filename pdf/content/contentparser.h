@@ -179,6 +179,8 @@ protected:
     void ReportValue(std::uint32_t code, double value);
 
 private:
+    static constexpr double kLargestNumber = 2147483647; // ISO 32000-1, annex C
+
     // The forms within which a parser works.
     struct CFormChain {
         const CObject* form;
@@ -200,8 +202,9 @@ private:
     void DropOperands();
     void Execute(const COperator& operation);
     [[nodiscard]] bool IsUnclear(const COperator& operation) const;
+    [[nodiscard]] bool IsNextTextUnclear() const;
     [[nodiscard]] bool TakeOperands(const COperator& operation);
-    void CheckOperands();
+    void CheckOperands(const COperator& operation);
     [[nodiscard]] bool CheckPlace(const COperator& operation);
 
     // The arguments of the operator being executed.

@@ -152,7 +152,7 @@ TEST(ContentParser, TellsMistakesFromHabits) {
              "BT (a) 7 Tj ET",
              "BT [(a)/X]TJ ET",
              "/A /G gs",
-             "BT 7 9 9 Td (a) Tj ET",
+             "BT 3 Tr 7 9 9 Td (a) Tj ET",
              "BT 1 0 0 1 9 4294967346 Tm (a) Tj ET",
              // brackets
              "BT [(a) TJ ET",
@@ -179,7 +179,7 @@ TEST(ContentParser, TellsMistakesFromHabits) {
              "5 S",
              "7 /G gs 7 /Span /MC0 BDC EMC BT 7 (a) Tj ET",
              "BT 7 9 9 Td ET",
-             "BT 1 0 0 1 0 17976931348623157081 Tm () Tj 3 Tr (a) Tj ET",
+             "BT 1 0 0 1 0 17976931348623157081 Tm () Tj 3 Tr (a) Tj 1 0 0 1 0 0 Tm 0 Tr (a) Tj ET",
              "BT .000001 0 0 .000001 0 17976931348623157081 Tm (a) Tj ET",
              "/P << /Id 17976931348623157081 /A --5 /B <0x> >> BDC EMC",
              "W n",
