@@ -229,7 +229,7 @@ TEST(PageAnnotations, LeaveNoTraceOnPagesWithMistakesIfTheyShowNothing) {
     for (const auto& c : cases) {
         CSaved saved(
             {"/Contents 4 0 R/Annots[<<" + c.annotation + ">>5 0 R]"},
-            {SpellStream("", "1 w Q 7 0 0 re"), "<<" + c.annotation + ">>", Form("", "0 0 9 9 re f"),
+            {SpellStream("", "1 w Q 7 0 0 re f"), "<<" + c.annotation + ">>", Form("", "0 0 9 9 re f"),
              Form("", "/Tx BMC EMC")},
             [&](COptions& options) {
                 options.strip = kAllAnnotations;
