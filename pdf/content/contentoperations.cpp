@@ -15,7 +15,7 @@ using enum TOperator;
 
 constexpr std::string_view kTag = "PDF Content Parser";
 constexpr int kDeepestForm = 30;
-// Content full of q would fill the memory. What is saved beyond this is restored to no effect.
+// Content full of q would fill the memory. What is saved beyond this can't be restored.
 constexpr std::size_t kMostSavedStates = 4096;
 // Readers disagree about where things are. Images there may be as large as any.
 constexpr BSE::CTransformMatrix kUnclearPlace{1e30, 0, 0, 1e30, 0, 0};
@@ -190,14 +190,10 @@ void CContentParser::Save() {
 }
 
 void CContentParser::Restore() {
-    if (m_skippedSaves > 0) {
-        --m_skippedSaves;
-    } else if (m_savedStates.Pop(m_state)) {
-        RestoreGraphicsState();
-    } else {
-        ReportMistake(PDF_E_GSSTACK); // some readers go back to before the page began
-        m_state.ctm = kUnclearPlace;
-    }
+    if (m_skippedSaves == 0 && m_savedStates.Pop(m_state)) return RestoreGraphicsState();
+    if (m_skippedSaves > 0) --m_skippedSaves;
+    ReportMistake(PDF_E_GSSTACK); // where nothing was saved, some readers go back to before the page began
+    m_state.ctm = kUnclearPlace;
 }
 
 void CContentParser::ChangeDash(std::vector<double> array, double phase) {

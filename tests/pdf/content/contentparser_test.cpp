@@ -214,6 +214,10 @@ TEST(ContentParser, TellsMistakesFromHabits) {
     EXPECT_TRUE(hasMistake({"BT <61", "62> Tj ET"}));
     EXPECT_TRUE(hasMistake({"BT [(a)1", "2(b)] TJ ET"}));
     EXPECT_FALSE(hasMistake({"BT [(a)1", "(b)] TJ", "ET q", "q 1", " w 1", "w" + painting}));
+    // Reports whose every row leaves a state behind, until none can be kept.
+    std::string rows;
+    for (int i = 0; i < 5000; ++i) rows += "q 1 0 0 1 9 9 cm q 0 0 9 9 re f Q ";
+    EXPECT_TRUE(hasMistake({rows}));
 }
 
 TEST(ContentParser, PaintsNothingInHiddenLayers) {
