@@ -79,6 +79,8 @@ void CTableRecovery::TakeCompressedObjects(CFileParser& parser) {
     TakeObjects();
 }
 
+// An update may leave out what an older trailer says, above all that the file is encrypted. A trailer with
+// another identifier is that of another file, which stood here before.
 CTableRecovery::Trailer CTableRecovery::FindTrailer() {
     Trailer result;
     const BSE::CByteStreamPtr& input = m_file.GetParts().source->input;
@@ -90,10 +92,15 @@ CTableRecovery::Trailer CTableRecovery::FindTrailer() {
         CParser parser(&m_file, BSE::MakeObject<BSE::CMemoryInputStream>(memory));
         parser.GetScanner().GetToken();
         const CObjectPtr trailer = parser.ParseDictionary();
+        const CObjectPtr id = result.dictionary["ID"];
+        if (id && trailer["ID"] && id[0].GetString() != trailer["ID"][0].GetString()) break;
         if (!result.info) result.info = trailer["Info"];
-        if (!trailer["Root"].IsIndirect()) continue;
-        result.dictionary = trailer;
-        break;
+        if (!result.dictionary) {
+            if (trailer["Root"].IsIndirect()) result.dictionary = trailer;
+            continue;
+        }
+        for (const char* key : {"Encrypt", "ID"})
+            if (!result.dictionary[key]) result.dictionary.AddEntry(key, trailer[key]);
     }
     return result;
 }

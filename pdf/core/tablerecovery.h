@@ -31,7 +31,8 @@ public:
     void TakeObjects();
     // Object streams can't be looked into before it is known whether they are encrypted, and how.
     void TakeCompressedObjects(CFileParser& parser);
-    // The dictionary that Root, Encrypt and ID belong to, and the last Info there is. Either may be missing.
+    // What all trailers together say of Root, Encrypt and ID, and the last Info there is. Either may be
+    // missing.
     struct Trailer {
         CObjectPtr dictionary;
         CObjectPtr info;

@@ -204,6 +204,37 @@ TEST(Encryption, CoversUpdates) {
     }
 }
 
+// Programs that know nothing of encryption leave it out of their trailers, and may count their offsets
+// wrongly.
+TEST(Encryption, OutlastsUpdatesThatDontMentionIt) {
+    const auto readTitle = [](std::string text) {
+        text[text.rfind("startxref") + 10] = '9';
+        CFile file;
+        if (!file.Open(MakeMemory(text)) || !file.Authenticate(CTextString("user")))
+            return CString("refused");
+        return file.GetRoot()["Title"].GetString();
+    };
+    for (const char* filter : {"", "AESV2", "AESV3"}) {
+        const CMemory memory = MakeEncryptedFile(CTextString("user"), CTextString("owner"), 128, filter);
+        CFile file;
+        ASSERT_TRUE(file.Open(memory, true) && file.Authenticate(CTextString("owner")));
+        file.GetRoot().AddEntry("Title", Make<CStringObject>(std::string_view("Other secret")));
+        ASSERT_TRUE(file.GetRoot().GetIndirect()->Store());
+        ASSERT_TRUE(file.Close());
+        const std::string updated = ReadText(memory);
+        using Keys = std::vector<std::string>;
+        for (const Keys& missing : {Keys{}, {"/Encrypt"}, {"/ID"}, {"/Encrypt", "/ID"}, {"trailer"}}) {
+            std::string text = updated;
+            for (const std::string& key : missing) text[text.rfind(key) + 1] = 'X';
+            EXPECT_EQ(readTitle(text).GetBytes(), "Other secret")
+                << filter << testing::PrintToString(missing);
+        }
+        std::string plain = SpellPlainFile();
+        plain.insert(plain.find("/Root"), "/ID[(a)(a)]");
+        EXPECT_EQ(readTitle(updated + plain).GetBytes(), "Secret title") << "another file, which is plain";
+    }
+}
+
 TEST(Encryption, RefusesWhatWouldLockTheFileOrOpenItForAll) {
     CErrorRecorder errors;
     CFile target(&errors);
