@@ -195,10 +195,20 @@ bool PDFile::ReadSections() {
     for (std::uint64_t next = first.value_or(0); next != 0 && visited.insert(next).second;) {
         const PDValue trailer = ReadSection(next);
         if (!trailer.IsDictionary()) break;
-        if (!m_trailer) m_trailer = trailer;
+        TakeTrailer(trailer);
         next = static_cast<std::uint64_t>(std::max<std::int64_t>(trailer["Prev"].GetInteger(), 0));
     }
     return GetRoot() != 0;
+}
+
+// An update may leave out what an older trailer says, above all that the file is encrypted.
+void PDFile::TakeTrailer(const PDValue& trailer) {
+    const auto known = m_trailer.GetEntries();
+    std::vector<PDEntry> entries(known.begin(), known.end());
+    for (const char* key : {"Root", "Encrypt", "Info", "ID"})
+        if (!m_trailer[key] && trailer[key]) entries.push_back({key, trailer[key]});
+    if (entries.size() > known.size())
+        m_trailer = PDValue::Dictionary(m_arena.Keep(std::span<const PDEntry>(entries)));
 }
 
 PDValue PDFile::ReadSection(std::uint64_t position) {
@@ -319,13 +329,21 @@ bool PDFile::Rebuild() {
     std::ranges::sort(found, {}, [](const auto& place) { return place.second; });
     for (const auto& [number, position] : found)
         if (number != 0) AddEntry(number, Place::Plain, position - std::min(position, m_headerPosition));
-    for (std::size_t at = m_bytes.rfind("trailer"); at != m_bytes.npos && GetRoot() == 0;
-         at = at == 0 ? m_bytes.npos : m_bytes.rfind("trailer", at - 1))
-        m_trailer = PDParser(m_bytes, at + 7, m_arena).ParseValue();
-
+    // One with another identifier is that of another file, which stood here before.
+    const auto takeOfThisFile = [this](const PDValue& trailer) {
+        const PDValue& id = ResolveFirst(m_trailer["ID"]);
+        const PDValue& other = ResolveFirst(trailer["ID"]);
+        if (!id || !other || PDDecodeString(id.GetText()) == PDDecodeString(other.GetText()))
+            TakeTrailer(trailer);
+    };
+    std::string_view bytes = m_bytes;
+    for (std::size_t at = bytes.rfind("trailer"); at != bytes.npos; at = bytes.rfind("trailer")) {
+        takeOfThisFile(PDParser(bytes, at + 7, m_arena).ParseValue());
+        bytes = bytes.substr(0, at); // none reaches into the next one, or many would take forever
+    }
     for (const auto& [number, position] : found) {
-        const PDObj* object = GetRoot() == 0 ? GetObject(number) : nullptr;
-        if (object && object->value["Type"].IsName("XRef")) m_trailer = object->value;
+        const PDObj* object = GetObject(number);
+        if (object && object->value["Type"].IsName("XRef")) takeOfThisFile(object->value);
     }
     m_isRebuilt = true;
     m_encrypt = FindEncrypt();

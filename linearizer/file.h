@@ -86,6 +86,7 @@ private:
 
     // Cross-reference sections, from the newest to the oldest: what is known already stays.
     [[nodiscard]] bool ReadSections();
+    void TakeTrailer(const PDValue& trailer);
     [[nodiscard]] PDValue ReadSection(std::uint64_t position);
     [[nodiscard]] PDValue ReadTable(std::size_t position);
     [[nodiscard]] PDValue ReadXRefStream(std::size_t position);

@@ -207,12 +207,19 @@ TEST(Encryption, CoversUpdates) {
 // Programs that know nothing of encryption leave it out of their trailers, and may count their offsets
 // wrongly.
 TEST(Encryption, OutlastsUpdatesThatDontMentionIt) {
-    const auto readTitle = [](std::string text) {
-        text[text.rfind("startxref") + 10] = '9';
+    const auto readTitle = [](const CMemory& memory, const char* password) {
         CFile file;
-        if (!file.Open(MakeMemory(text)) || !file.Authenticate(CTextString("user")))
-            return CString("refused");
+        if (!file.Open(memory) || !file.Authenticate(CTextString(password))) return CString("refused");
         return file.GetRoot()["Title"].GetString();
+    };
+    const auto expectTitle = [&](std::string text, std::string_view title, const std::string& what) {
+        for (const char* sections : {"sound", "lost"}) {
+            const auto linearized = BSE::MakeObject<BSE::CMemoryStream>();
+            EXPECT_EQ(readTitle(MakeMemory(text), "user").GetBytes(), title) << what << sections;
+            EXPECT_TRUE(PDL::LinearizeStream(MakeMemory(text), "user", linearized, {}, nullptr)) << what;
+            EXPECT_EQ(readTitle(linearized, "").GetBytes(), title) << what << sections << ", linearized";
+            text[text.rfind("startxref") + 10] = '9';
+        }
     };
     for (const char* filter : {"", "AESV2", "AESV3"}) {
         const CMemory memory = MakeEncryptedFile(CTextString("user"), CTextString("owner"), 128, filter);
@@ -226,12 +233,11 @@ TEST(Encryption, OutlastsUpdatesThatDontMentionIt) {
         for (const Keys& missing : {Keys{}, {"/Encrypt"}, {"/ID"}, {"/Encrypt", "/ID"}, {"trailer"}}) {
             std::string text = updated;
             for (const std::string& key : missing) text[text.rfind(key) + 1] = 'X';
-            EXPECT_EQ(readTitle(text).GetBytes(), "Other secret")
-                << filter << testing::PrintToString(missing);
+            expectTitle(text, "Other secret", filter + testing::PrintToString(missing));
         }
         std::string plain = SpellPlainFile();
         plain.insert(plain.find("/Root"), "/ID[(a)(a)]");
-        EXPECT_EQ(readTitle(updated + plain).GetBytes(), "Secret title") << "another file, which is plain";
+        expectTitle(updated + plain, "Secret title", "another file, which is plain");
     }
 }
 
