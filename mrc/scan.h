@@ -11,8 +11,8 @@ namespace TIFF {
 
 // What may become of an image where pages are split, as far as its size tells.
 enum class ScanKind {
-    Other,   // a stamp, or nothing that can be split: coded if the options allow another compression
-    Picture, // narrow or coarse: coded like any other image
+    Other,   // a stamp, or no picture at all: coded if the options allow another compression
+    Picture, // narrow, coarse, or of a kind that can't be split: coded like any other image
     Page     // CodeScan finds out
 };
 [[nodiscard]] ScanKind GetScanKind(std::int32_t shorterSide, double resolution, bool findsPictures);

@@ -176,6 +176,8 @@ TIFF::ScanKind GetScanKind(CImage& image, double resolutionX, double resolutionY
         return TIFF::ScanKind::Other;
     const TPixelFormat format = space->GetPixelFormat();
     const bool isGrayOrRGB = format == TPixelFormat::Gray || format == TPixelFormat::RGB;
+    // A small loss may look large in colours that a function turns into others.
+    if (!isGrayOrRGB && format != TPixelFormat::CMYK) return TIFF::ScanKind::Other;
     const bool isEven =
         resolutionX > 0 && std::isfinite(resolutionX) &&
         std::abs(resolutionX - resolutionY) <= kLargestDistortion * std::min(resolutionX, resolutionY);
@@ -183,9 +185,9 @@ TIFF::ScanKind GetScanKind(CImage& image, double resolutionX, double resolutionY
     const bool isSplittable = isGrayOrRGB && isEven && std::int64_t{width} * height <= kLargestPage &&
                               !image.GetMask() && !image.GetSMask() && !image.HasDecode() &&
                               !image.IsTiedToSamples();
-    return isSplittable
-               ? TIFF::GetScanKind(std::min(width, height), resolutionX, options.mrcRecognizePictures)
-               : TIFF::ScanKind::Other;
+    const TIFF::ScanKind kind =
+        TIFF::GetScanKind(std::min(width, height), resolutionX, options.mrcRecognizePictures);
+    return kind == TIFF::ScanKind::Page && !isSplittable ? TIFF::ScanKind::Picture : kind;
 }
 
 std::optional<CImageLayers> SplitIntoLayers(const CImage& image, CColorSpaceCache& colorSpaces,

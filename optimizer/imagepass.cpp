@@ -330,9 +330,7 @@ void CImagePass::Simplify(CWork& work) {
     const bool isEarlierWork = IsEarlierWork(work.use, m_options) && IsLossy(work.source);
     const bool staysAsMade = isEarlierWork && !work.IsMuchSmaller();
     if (staysAsMade) work.leastGain = kLeastGainOfEarlierWork;
-    const bool isSplit =
-        (GetAllowed(m_options, image) & kSplitIntoLayers) != 0 && mayBeCut && !work.use.isBlended;
-    if (!isSplit) return;
+    if ((GetAllowed(m_options, image) & kSplitIntoLayers) == 0) return;
     // Layers are never CMYK. They keep their colours where the whole image might keep them as well.
     const bool isForCMYK = image.HasColor() && m_options.colorConversion == eConvCMYK;
     const std::uint32_t forPictures = GetBit(static_cast<Compression>(m_options.mrcPictCompression));
@@ -342,7 +340,9 @@ void CImagePass::Simplify(CWork& work) {
     }
     const TIFF::ScanKind kind = GetScanKind(image, work.use.resolutionX, work.use.resolutionY, m_options);
     if (kind == TIFF::ScanKind::Other) return;
-    if (isEarlierWork || kind == TIFF::ScanKind::Picture || (isForCMYK && m_options.forceRecompression)) {
+    const bool isSplit = kind == TIFF::ScanKind::Page && mayBeCut && !work.use.isBlended && !isEarlierWork &&
+                         !(isForCMYK && m_options.forceRecompression);
+    if (!isSplit) {
         work.allowed |= forPictures;
         if (work.IsWeighed()) work.leastGain = kLeastGainOfWeighed;
         return;

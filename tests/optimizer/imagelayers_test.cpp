@@ -98,6 +98,7 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
         std::string image;
         std::string content;
         int drawn;
+        bool isCoded = true; // like any other picture where it can't be split
     } cases[] = {
         {"a colour scan", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)), kContent, 3},
         {"a gray one", MakeImage("/ColorSpace/DeviceGray", MakeScan(1)), kContent, 3},
@@ -107,6 +108,9 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
         {"with a small drawing", MakeImage("/ColorSpace/DeviceRGB", MakeDrawing(70)), kContent, 4},
         {"hardly anything but a drawing", MakeImage("/ColorSpace/DeviceRGB", MakeDrawing(360)), kContent, 1},
         {"with a colour key", MakeImage("/ColorSpace/DeviceGray/Mask[0 9]", MakeScan(1)), kContent, 1},
+        {"with a soft mask", MakeImage("/ColorSpace/DeviceRGB/SMask 8 0 R", MakeScan(3)), kContent, 1},
+        {"on a page with a mistake", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)),
+         "9 (x) 0 0 9 9 re f " + kContent, 1},
         {"a map with coordinates", MakeImage("/ColorSpace/DeviceGray/Measure<<>>", MakeScan(1)), kContent, 1},
         {"half transparent", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)), "/Half gs " + kContent, 1},
         {"on a size in whole points", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)),
@@ -118,17 +122,22 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
         {"drawn once more as a shadow", MakeImage("/ColorSpace/DeviceRGB", MakeScan(3)),
          "q " + kContent + " Q /Half gs " + kContent, 2},
         {"with a profile for RGB", MakeImage("/ColorSpace[/ICCBased 6 0 R]", MakeScan(3)), kContent, 3},
-        {"with one for Lab", MakeImage("/ColorSpace[/ICCBased 7 0 R]", MakeScan(3)), kContent, 1},
+        {"with one for Lab", MakeImage("/ColorSpace[/ICCBased 7 0 R]", MakeScan(3)), kContent, 1, false},
         {"with ink colours", MakeImage("/ColorSpace/DeviceCMYK", std::string(kSide * kSide * 4, 'A')),
          kContent, 1},
     };
-    for (const auto& [name, image, content, drawn] : cases) {
+    const std::string softMask = MakeImage("/ColorSpace/DeviceGray", std::string(kSide * kSide, '\xFF'));
+    for (const auto& [name, image, content, drawn, isCoded] : cases) {
         SCOPED_TRACE(name);
-        CSaved saved({kPage}, {SpellStream("", content), image, rgb, lab}, SplitScans);
+        CSaved saved({kPage}, {SpellStream("", content), image, rgb, lab, softMask}, [](COptions& options) {
+            SplitScans(options);
+            options.mrcPictCompression = eComprLZW; // what is only copied gets Flate
+        });
         EXPECT_EQ(Count(saved.GetContent(1), " Do"), drawn) << saved.GetContent(1);
         const CObjectPtr foreground = saved.GetPage(1)["Resources"]["XObject"]["X"];
         EXPECT_EQ(foreground["Mask"].IsStream(), drawn > Count(content, " Do"));
         EXPECT_TRUE(foreground["ColorSpace"]);
+        EXPECT_NE(foreground["Filter"].IsName("FlateDecode"), isCoded);
     }
 }
 
@@ -575,6 +584,6 @@ TEST(ImageLayers, GiantsStayInOnePiece) {
         COptions options;
         options.SetProfile(4);
         EXPECT_EQ(GetScanKind(read, 300, 300, options),
-                  side == "16000" ? TIFF::ScanKind::Page : TIFF::ScanKind::Other);
+                  side == "16000" ? TIFF::ScanKind::Page : TIFF::ScanKind::Picture);
     }
 }
