@@ -148,10 +148,10 @@ CObjectPtr CCopyPass::DictEntry(const CObjectPtr& dictionary, std::string_view k
 
 // What stays as it was is at least compressed. Metadata are for readers that know nothing of filters.
 void CCopyPass::FinishStream(const CIndirectPtr& copy) {
-    const bool isPlain = !copy["Filter"] && !copy["F"] && !copy["DecodeParms"];
-    if (!isPlain || copy["Type"].IsName("Metadata")) return;
+    if (copy["F"] || copy["DP"] || copy["Type"].IsName("Metadata")) return;
+    if (copy["Filter"]) return UndoWeakFilters(copy, m_plainData);
     const std::int64_t size = GetDataSize(copy);
-    if (!m_plainData.Take(size)) return;
+    if (copy["DecodeParms"] || !m_plainData.Take(size)) return;
     if (const CStoredData data(copy.GetStream(), size); data.isCompressed) data.PutInto(copy);
 }
 

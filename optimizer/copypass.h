@@ -25,7 +25,7 @@ public:
         : CDocumentCopier(input, output), m_options(options), m_analysis(analysis),
           m_redundantObjects(redundantObjects), m_images(*this, input, output, options, analysis),
           m_content(input, output, *this, options, analysis, m_images, redundantObjects),
-          m_plainData(input.GetFile().GetLength()) {}
+          m_plainData(kLeastPlainData + 4 * input.GetFile().GetLength()) {}
 
     // Before the save: claims that rest on embedded fonts are left out.
     void SetHasUnembeddedFonts(bool has) { m_hasUnembeddedFonts = has; }
@@ -77,7 +77,9 @@ private:
     const CRedundantObjectOptimizer& m_redundantObjects;
     CImagePass m_images;
     CContentPass m_content;
-    common::Budget m_plainData; // bytes that may be compressed: streams can overlap in the file
+    // Bytes that may be compressed: streams can overlap in the file, and hold far more than they take there.
+    static constexpr std::uint64_t kLeastPlainData = 1 << 24;
+    common::Budget m_plainData;
     // Of the page that is being copied.
     int m_pageNumber = 0;
     CObjectPtr m_page;

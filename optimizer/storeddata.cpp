@@ -1,11 +1,15 @@
 #include "optimizer/storeddata.h"
 
+#include "base/filters/filternames.h"
 #include "base/filters/flate.h"
 #include "base/streams/filestream.h"
 #include "base/streams/memory.h"
+#include "optimizer/datasize.h"
+#include "pdf/core/filterfactory.h"
 #include "pdf/core/indirect.h"
 #include "pdf/core/streamobject.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace PDF {
@@ -30,6 +34,19 @@ BSE::CByteStreamPtr Compress(const BSE::CByteStreamPtr& data, std::uint64_t coun
     return target->GetLength() + kFilterCost < encoder->GetLength() ? target : nullptr;
 }
 
+class CFaults final : public BSE::CBasicErrorContext {
+public:
+    void Report(BSE::CErrorPtr) override { areFound = true; }
+    bool areFound = false;
+};
+
+// Behind a predictor, LZW may do better than Flate without one.
+bool IsWeak(BSE::FilterKind kind, const CObjectPtr& parameters) {
+    using enum BSE::FilterKind;
+    return kind == AsciiHex || kind == Ascii85 || kind == RunLength ||
+           (kind == Lzw && parameters["Predictor"].GetInteger(1) <= 1);
+}
+
 } // namespace
 
 CStoredData::CStoredData(const BSE::CByteStreamPtr& data, std::int64_t size) : stream(data) {
@@ -45,6 +62,36 @@ CStoredData::CStoredData(const BSE::CByteStreamPtr& data, std::int64_t size) : s
 void CStoredData::PutInto(const CIndirectPtr& object) const {
     if (isCompressed) object.AddEntry("Filter", Make<CNameObject>("FlateDecode"));
     object->SetStreamObject(Make<CStreamObject>(stream));
+}
+
+void UndoWeakFilters(const CIndirectPtr& object, common::Budget& budget) {
+    constexpr int most = 8; // each takes stack
+    const CObjectPtr filters = object["Filter"];
+    const CObjectPtr parameters = object["DecodeParms"];
+    const int all = filters.IsArray() ? filters.GetSize() : 1;
+    BSE::CByteStreamPtr decoded = object.GetStream();
+    if (!decoded || !decoded->Rewind()) return;
+    CFaults faults;
+    int weak = 0;
+    for (; weak < std::min(all, most); ++weak) {
+        const CObjectPtr filter = filters.IsArray() ? filters[weak] : filters;
+        const CObjectPtr own = parameters.IsArray() ? parameters[weak] : all == 1 ? parameters : CObjectPtr();
+        const BSE::FilterKind kind = BSE::FindFilter(filter.GetName()).kind;
+        if (!IsWeak(kind, own)) break;
+        const auto getParameter = [&own](std::string_view key, std::int32_t otherwise) {
+            return own[key].GetInteger(otherwise);
+        };
+        decoded = BSE::CreatePlainDecodeFilter(decoded, kind, getParameter, &faults);
+    }
+    if (weak == 0) return;
+    CStoredData stored;
+    stored.stream = MakeTarget(GetDataSize(object));
+    const bool isWhole = stored.stream->CopyFrom(decoded.Get(), budget.GetRest() + 1) && !faults.areFound;
+    if (!budget.Take(static_cast<std::uint64_t>(stored.stream->GetLength())) || !isWhole) return;
+    if (weak == all) stored = CStoredData(stored.stream);
+    if (stored.GetSize() >= GetDataSize(object) + kFilterCost) return;
+    DropFirstFilters(object, weak);
+    stored.PutInto(object);
 }
 
 } // namespace PDF

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/streams/stream.h"
+#include "common/budget.h"
 #include "pdf/core/object.h"
 
 #include <cstdint>
@@ -12,6 +13,7 @@ constexpr std::int64_t kFilterCost = 20; // of the entry
 
 // Compressed where that saves something. Large data are judged by their beginning.
 struct CStoredData {
+    CStoredData() = default;
     explicit CStoredData(const BSE::CByteStreamPtr& data) : CStoredData(data, data->GetLength()) {}
     // `size` may be rough: encrypted data don't know theirs.
     CStoredData(const BSE::CByteStreamPtr& data, std::int64_t size);
@@ -24,5 +26,11 @@ struct CStoredData {
     BSE::CByteStreamPtr stream;
     bool isCompressed = false;
 };
+
+// Undoes the first filters of a stream as far as they only make its data printable, or compress them less
+// than Flate does. Where no others are left, the data are stored as if they had come plain. They stay as they
+// are where that saves nothing, where the budget doesn't hold them, and where they show a fault, which each
+// reader takes in its own way.
+void UndoWeakFilters(const CIndirectPtr& object, common::Budget& budget);
 
 } // namespace PDF

@@ -9,6 +9,8 @@
 #include "pdf/core/file.h"
 #include "pdf/core/imagefilters.h"
 
+#include <utility>
+
 namespace PDF {
 namespace {
 
@@ -87,6 +89,20 @@ BSE::CByteStreamPtr CreateEncodeFilter(BSE::CByteStreamPtr target, std::string_v
 
 bool IsAbbreviatedFilterName(std::string_view name) {
     return !name.empty() && BSE::FindFilter(name).abbreviation == name;
+}
+
+void DropFirstFilters(const CObjectPtr& stream, int count) {
+    const CObjectPtr filters = stream["Filter"];
+    const CObjectPtr parameters = stream["DecodeParms"];
+    // New arrays: other streams may share the old ones.
+    for (const auto& [key, old] : {std::pair("Filter", filters), std::pair("DecodeParms", parameters)}) {
+        const CObjectPtr rest = Make<CArrayObject>();
+        for (int i = count; old.IsArray() && i < old.GetSize(); ++i) rest.Add(old[i]);
+        if (rest.GetSize() > 0)
+            stream.AddEntry(key, rest);
+        else
+            stream.DeleteEntry(key);
+    }
 }
 
 } // namespace PDF

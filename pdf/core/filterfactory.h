@@ -24,4 +24,8 @@ namespace PDF {
 
 [[nodiscard]] bool IsAbbreviatedFilterName(std::string_view name);
 
+// Takes the first filters of a stream and their parameters out of its dictionary: its data no longer need
+// them.
+void DropFirstFilters(const CObjectPtr& stream, int count);
+
 } // namespace PDF

@@ -4,6 +4,7 @@
 #include "common/byteorder.h"
 #include "common/depthguard.h"
 #include "pdf/core/file.h"
+#include "pdf/core/filterfactory.h"
 #include "pdf/core/securityhandler.h"
 
 #include <algorithm>
@@ -22,21 +23,6 @@ bool HasForeignCryptFilter(const CObjectPtr& stream, CFile& source, CFile& targe
     const CSecurityHandler* handler = target.GetSecurityHandler();
     return (kind == StreamKind::Identity && !(handler && handler->HasCryptFilters())) ||
            (kind == StreamKind::Named && source.GetSecurityHandler());
-}
-
-// It is always the first one.
-void DropCryptFilter(const CObjectPtr& stream) {
-    const CObjectPtr filters = stream["Filter"];
-    const CObjectPtr parameters = stream["DecodeParms"];
-    // New arrays: other streams may share the old ones.
-    for (const auto& [key, old] : {std::pair("Filter", filters), std::pair("DecodeParms", parameters)}) {
-        const CObjectPtr rest = Make<CArrayObject>();
-        for (int i = 1; old.IsArray() && i < old.GetSize(); ++i) rest.Add(old[i]);
-        if (rest.GetSize() > 0)
-            stream.AddEntry(key, rest);
-        else
-            stream.DeleteEntry(key);
-    }
 }
 
 } // namespace
@@ -143,7 +129,8 @@ void CObjectCopier::CopyValue(const CIndirectPtr& source, CObjectLock lock) {
     target->SetValueObject(Traverse(source->GetValueObject()));
     target->SetStreamObject(Traverse(source->GetStreamObject()));
     if (target.IsStream()) {
-        if (HasForeignCryptFilter(target, *m_source, *m_target)) DropCryptFilter(target);
+        // It is always the first one.
+        if (HasForeignCryptFilter(target, *m_source, *m_target)) DropFirstFilters(target, 1);
         FinishStream(target);
     }
     lock.Release();

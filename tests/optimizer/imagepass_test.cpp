@@ -242,7 +242,7 @@ TEST(ImagePass, KeepsWhatItCantImproveOrDecode) {
     };
     const std::string noise = Noise(300);
     for (const std::string& image : {
-             Image(10, 10, 8, "/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode", "00112233>"), // cut short
+             Image(10, 10, 8, "/ColorSpace/DeviceRGB", "0123"), // cut short
              Image(10, 10, 8, "/ColorSpace/DeviceRGB/Filter/DCTDecode", noise),
              // No row begins so; the decoder makes a white one of it.
              Image(160, 1, 1, "/ColorSpace/DeviceGray/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns 160>>",

@@ -418,6 +418,48 @@ TEST(Optimizer, CompressesWhatStaysAsItWas) {
     EXPECT_EQ(ReadText(streams["Long"].GetDecodedStream()), text);
 }
 
+// Printable data, and those that were compressed less, take no more than plain ones.
+TEST(Optimizer, UndoesWeakFilters) {
+    const std::string text(400, 'q');
+    std::string hex;
+    for (std::size_t i = 0; i < text.size(); ++i) hex += "71";
+    const std::string lzw = "\x80\x0B\x60\x50\x22\x0C\x0C\x85\x01";
+    struct Case {
+        std::string entries;
+        std::string data;
+        std::string filter; // the first one of the copy
+    };
+    for (const auto& [entries, data, filter] : {
+             Case{"/Filter/ASCIIHexDecode", hex + ">", "FlateDecode"},
+             Case{"/Filter[/ASCIIHexDecode/ASCIIHexDecode]", "37 31>", ""},
+             Case{"/Filter[/ASCIIHexDecode/DCTDecode]/DecodeParms[null<</Mine true>>]", hex + ">",
+                  "DCTDecode"},
+             Case{"/Filter/LZWDecode", lzw, ""},
+             // Nobody knows what these hold.
+             Case{"/Filter/LZWDecode/DecodeParms<</Predictor 99>>", lzw, "LZWDecode"},
+             Case{"/Filter/ASCIIHexDecode", hex + "!" + hex + ">", "ASCIIHexDecode"},
+             // The same with Flate would be larger.
+             Case{"/Filter/RunLengthDecode", "\x81q\x81q\x81q\xF1q\x80", "RunLengthDecode"},
+             Case{"/Type/Metadata/Filter/ASCIIHexDecode", hex + ">", "ASCIIHexDecode"},
+         }) {
+        COptimizer optimizer(nullptr);
+        ASSERT_TRUE(optimizer.Open(
+            MakeMemory(SpellFile({"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>",
+                                  "<</Type/Page/Resources<</A 4 0 R>>>>", SpellStream(entries, data)}))));
+        CDocument copy;
+        ASSERT_TRUE(copy.Open(Save(optimizer)));
+        const CObjectPtr stream = copy.GetPage(1).GetObject()["Resources"]["A"];
+        const CObjectPtr filters = stream["Filter"];
+        EXPECT_EQ((filters.IsArray() ? filters[0] : filters).GetName(), filter) << entries;
+        if (filter == "DCTDecode") {
+            EXPECT_EQ(ReadText(stream.GetStream()), text);
+            EXPECT_TRUE(stream["DecodeParms"][0]["Mine"].GetBoolean());
+        } else if (filter == "FlateDecode") {
+            EXPECT_EQ(ReadText(stream.GetDecodedStream()), text);
+        }
+    }
+}
+
 // Attached films are larger than some memories, and gain nothing.
 TEST(Optimizer, LargeDataWaitForTheOutputInAFileIfTheyShrink) {
     const std::string text(400, 'q');
