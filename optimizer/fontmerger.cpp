@@ -70,18 +70,6 @@ std::uint16_t GetGlyph(std::span<const std::uint16_t> glyphs, std::size_t code) 
     return code < glyphs.size() && glyphs[code] != kNoGlyph ? glyphs[code] : std::uint16_t{0};
 }
 
-// Of a CID font.
-CObjectPtr MakeGlyphTable(CFile& file, std::span<const std::uint16_t> glyphs, const std::vector<bool>& used) {
-    bool isIdentity = true;
-    std::string table;
-    for (std::size_t cid = 0; cid < glyphs.size(); ++cid) {
-        isIdentity = isIdentity && (cid >= used.size() || !used[cid] || glyphs[cid] == cid);
-        table += static_cast<char>(glyphs[cid] >> 8);
-        table += static_cast<char>(glyphs[cid]);
-    }
-    return isIdentity ? CObjectPtr(Make<CNameObject>("Identity")) : file.NewStream(table);
-}
-
 } // namespace
 
 void CFontMerger::Merge(std::span<CFont* const> fonts) {

@@ -149,7 +149,7 @@ void CFontPass::Run() {
     if (m_options.ChangesFontPrograms()) ChangePrograms();
     FinishFonts();
     if (m_options.mergeFontDictionaries) CFontMerger(m_document, m_redundantObjects).Merge(m_fonts);
-    if (m_options.subsetFonts) DropUnusedWidths(m_fonts);
+    if (m_options.subsetFonts) DropUnusedCodes(m_fonts);
     if (BSE::CTracer::Get().IsEnabled()) TraceChanges();
 }
 

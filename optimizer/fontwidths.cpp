@@ -1,12 +1,16 @@
 #include "optimizer/fontwidths.h"
 
+#include "common/byteorder.h"
+#include "optimizer/datasize.h"
 #include "optimizer/fontmarks.h"
+#include "pdf/core/file.h"
 #include "pdf/fonts/widthobjects.h"
 
 #include <algorithm>
 #include <cmath>
 #include <map>
 #include <optional>
+#include <string>
 
 namespace PDF {
 namespace {
@@ -48,6 +52,21 @@ void DropUnusedSimpleWidths(CFont& font) {
     for (std::size_t code = first; code < end; ++code)
         if (!used[code]) font.GetWidths()[code] = 0;
     WriteSimpleWidths(font);
+}
+
+void DropUnusedGlyphs(CFont& font, const std::vector<bool>& used) {
+    constexpr std::size_t most = 2 * 0x10000;
+    const CObjectPtr table = font.GetObject()["CIDToGIDMap"];
+    const BSE::CByteStreamPtr data = table.GetDecodedStream();
+    std::vector<unsigned char> numbers;
+    if (!data || !data->ReadToEnd(numbers, most + 1)) return;
+    std::vector<std::uint16_t> glyphs(FindSpan(used).end);
+    if (2 * glyphs.size() > numbers.size()) return; // readers disagree about what lies behind its end
+    for (std::size_t cid = 0; cid < glyphs.size(); ++cid)
+        if (used[cid]) glyphs[cid] = common::LoadBigEndian<std::uint16_t>(&numbers[2 * cid]);
+    const CObjectPtr shorter = MakeGlyphTable(*table.GetFile(), glyphs, used);
+    if (!shorter.IsStream() || GetDataSize(shorter) < GetDataSize(table))
+        font.SetEntry("CIDToGIDMap", shorter);
 }
 
 } // namespace
@@ -106,8 +125,19 @@ CObjectPtr ListCIDWidths(CFont& font, const std::vector<bool>& used, double usua
     return MakeCIDWidths(widths);
 }
 
-void DropUnusedWidths(std::span<CFont* const> fonts) {
-    // Several composite fonts may have one CID font. Nothing where its widths must stay.
+CObjectPtr MakeGlyphTable(CFile& file, std::span<const std::uint16_t> glyphs, const std::vector<bool>& used) {
+    bool isIdentity = true;
+    std::string table;
+    for (std::size_t cid = 0; cid < glyphs.size(); ++cid) {
+        isIdentity = isIdentity && (cid >= used.size() || !used[cid] || glyphs[cid] == cid);
+        table += static_cast<char>(glyphs[cid] >> 8);
+        table += static_cast<char>(glyphs[cid]);
+    }
+    return isIdentity ? CObjectPtr(Make<CNameObject>("Identity")) : file.NewStream(table);
+}
+
+void DropUnusedCodes(std::span<CFont* const> fonts) {
+    // Several composite fonts may have one CID font. Nothing where all must stay.
     std::map<CFont*, std::optional<std::vector<bool>>> shared;
     for (CFont* font : fonts) {
         CFont* descendant = font->GetDescendant();
@@ -127,6 +157,7 @@ void DropUnusedWidths(std::span<CFont* const> fonts) {
         if (!used) continue;
         const CObjectPtr widths = ListCIDWidths(*font, *used, font->GetObject()["DW"].GetReal(1000));
         if (CountNumbers(widths) < CountNumbers(font->GetObject()["W"])) font->SetEntry("W", widths);
+        DropUnusedGlyphs(*font, *used);
     }
 }
 

@@ -1,4 +1,4 @@
-// The widths that font dictionaries list for their codes.
+// What font dictionaries list for their codes: widths, and the glyphs of CIDs.
 #pragma once
 
 #include "pdf/fonts/font.h"
@@ -20,7 +20,10 @@ void WriteSimpleWidths(CFont& font);
 // Standard fonts may do without widths, which readers know by the name: call this before such a font gets
 // another one. False when its program has other widths. Then each reader has its own, and the name must stay.
 [[nodiscard]] bool ListStandardWidths(CFont& font);
-// Fonts that were cut out of large ones bring the widths of all their glyphs along.
-void DropUnusedWidths(std::span<CFont* const> fonts);
+// Of a CID font (CIDToGIDMap); the name for no table at all where the used CIDs need none.
+[[nodiscard]] CObjectPtr MakeGlyphTable(CFile& file, std::span<const std::uint16_t> glyphs,
+                                        const std::vector<bool>& used);
+// Fonts that were cut out of large ones still list all that these had.
+void DropUnusedCodes(std::span<CFont* const> fonts);
 
 } // namespace PDF

@@ -133,6 +133,17 @@ std::string MakeCompositeDocument(const std::string& entriesOfF = "", const std:
     });
 }
 
+std::string MakeMappedDocument(const std::string& glyphs, const std::string& metadata = "null") {
+    CTestFont squares;
+    for (const std::int16_t size : {100, 200, 300, 400}) squares.AddSquare(size);
+    const std::vector<std::uint8_t> program = squares.Write();
+    const std::string file =
+        MakeCompositeDocument("", "", SpellStream("", std::string(program.begin(), program.end())),
+                              SpellStream("", glyphs), metadata);
+    return Replace(Replace(file, "/FontFile3", "/FontFile2"), "/CIDFontType0",
+                   "/CIDFontType2/CIDToGIDMap 10 0 R");
+}
+
 class CSaver {
 public:
     explicit CSaver(const std::string& file) { EXPECT_TRUE(m_optimizer.Open(MakeMemory(file))); }
@@ -211,14 +222,7 @@ TEST(FontPass, ListsTheGlyphsOfSubsetsWhereAClaimNeedsIt) {
     }
 
     // Of composite fonts the CIDs: here all but 2, which has no glyph.
-    CTestFont squares;
-    for (const std::int16_t size : {100, 200, 300, 400}) squares.AddSquare(size);
-    const std::vector<std::uint8_t> program = squares.Write();
-    const std::string file =
-        MakeCompositeDocument("", "", SpellStream("", std::string(program.begin(), program.end())),
-                              SpellStream("", std::string("\0\0\0\2\0\0\0\3", 8)), claim("1"));
-    CSaver composite(Replace(Replace(file, "/FontFile3", "/FontFile2"), "/CIDFontType0",
-                             "/CIDFontType2/CIDToGIDMap 10 0 R"));
+    CSaver composite(MakeMappedDocument(std::string("\0\0\0\2\0\0\0\3", 8), claim("1")));
     composite.Save({&COptions::subsetFonts});
     const CObjectPtr list = composite.GetFont("F")["DescendantFonts"][0]["FontDescriptor"]["CIDSet"];
     std::vector<unsigned char> bits;
@@ -258,6 +262,26 @@ TEST(FontPass, ListsTheWidthsOfWhatIsShown) {
     CSaver composite(MakeCompositeDocument());
     composite.Save({&COptions::subsetFonts});
     EXPECT_EQ(spell(composite.GetFont("F")["DescendantFonts"][0]["W"]), "1 [ 91 ] 3 [ 93 ] ");
+}
+
+// One font shows CID 1, the other CID 3. Producers list the glyphs of all CIDs.
+TEST(FontPass, ListsTheGlyphsOfWhatIsShown) {
+    const std::string others(40, '\1');
+    const std::string moved = std::string("\0\0\0\2\0\1\0\3", 8) + others;
+    const std::string isIdentity = std::string("\0\0\0\1\0\1\0\3", 8) + others;
+    const std::string tooShort("\0\0\0\2\0\1", 6);
+    const auto save = [](const std::string& file) {
+        CSaver saver(file);
+        saver.Save({&COptions::subsetFonts});
+        const CObjectPtr table = saver.GetFont("F")["DescendantFonts"][0]["CIDToGIDMap"];
+        return table.IsStream() ? ReadText(table.GetDecodedStream()) : std::string(table.GetName());
+    };
+    EXPECT_EQ(save(MakeMappedDocument(moved)), std::string("\0\0\0\2\0\0\0\3", 8));
+    EXPECT_EQ(save(MakeMappedDocument(isIdentity)), "Identity");
+    EXPECT_EQ(save(MakeMappedDocument(tooShort)), tooShort); // what lies behind its end is left to readers
+    // Whoever fills in a form may need any of them.
+    const std::string field = "/AcroForm<</Fields[]/DR<</Font<</F 5 0 R>>>>>>";
+    EXPECT_EQ(save(Replace(MakeMappedDocument(moved), "/Pages 2 0 R", "/Pages 2 0 R" + field)), moved);
 }
 
 // Fonts of all Chinese characters come with vertical origins, of which readers of PDF files make no use.
