@@ -151,7 +151,7 @@ void CCopyPass::FinishStream(const CIndirectPtr& copy) {
     if (copy["F"] || copy["DP"] || copy["Type"].IsName("Metadata")) return;
     if (copy["Filter"]) return UndoWeakFilters(copy, m_plainData);
     const std::int64_t size = GetDataSize(copy);
-    if (copy["DecodeParms"] || !m_plainData.Take(size)) return;
+    if (!m_plainData.Take(size)) return;
     if (const CStoredData data(copy.GetStream(), size); data.isCompressed) data.PutInto(copy);
 }
 

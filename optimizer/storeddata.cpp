@@ -60,7 +60,10 @@ CStoredData::CStoredData(const BSE::CByteStreamPtr& data, std::int64_t size) : s
 }
 
 void CStoredData::PutInto(const CIndirectPtr& object) const {
-    if (isCompressed) object.AddEntry("Filter", Make<CNameObject>("FlateDecode"));
+    if (isCompressed) {
+        object.DeleteEntry("DecodeParms"); // some writers give plain data some
+        object.AddEntry("Filter", Make<CNameObject>("FlateDecode"));
+    }
     object->SetStreamObject(Make<CStreamObject>(stream));
 }
 

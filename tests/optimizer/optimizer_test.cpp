@@ -430,6 +430,7 @@ TEST(Optimizer, UndoesWeakFilters) {
         std::string filter; // the first one of the copy
     };
     for (const auto& [entries, data, filter] : {
+             Case{"/DecodeParms<</Predictor 12>>", text, "FlateDecode"}, // of no filter
              Case{"/Filter/ASCIIHexDecode", hex + ">", "FlateDecode"},
              Case{"/Filter[/ASCIIHexDecode/ASCIIHexDecode]", "37 31>", ""},
              Case{"/Filter[/ASCIIHexDecode/DCTDecode]/DecodeParms[null<</Mine true>>]", hex + ">",
