@@ -122,14 +122,7 @@ bool CContentParser::Parse(CParserContext& context) {
     while (const COperator* operation = ReadOperator()) {
         const bool wasUnclear = std::exchange(m_isUnclear, false);
         Execute(*operation);
-        // Marks show nothing, and the place of text matters to text alone.
-        const TOperatorCategory category = operation->category;
-        m_isUnclear |= m_scanner.TakeMistake() && category != TOperatorCategory::MarkedContent;
-        if (operation->type == TOperator::OpTm) m_isTextUnclear = false;
-        if (category == TOperatorCategory::TextPositioning && operation->type != TOperator::OpTD)
-            m_isTextUnclear |= std::exchange(m_isUnclear, false);
-        m_isUnclear |= wasUnclear;
-        m_hasMistake |= m_isUnclear && Paints(*operation);
+        WeighMistakes(*operation, wasUnclear);
         DropOperands();
     }
     m_isBalanced &= !m_isPathOpen && !m_isClipOpen && !m_isInText && CountOpenStates() == 0 &&
@@ -144,6 +137,17 @@ bool CContentParser::Parse(CParserContext& context) {
     }
     m_context = nullptr;
     return !m_document.GetContentBudget().IsOverdrawn();
+}
+
+// Marks show nothing, and the place of text matters to text alone. TD sets the leading as well.
+void CContentParser::WeighMistakes(const COperator& operation, bool wasUnclear) {
+    const TOperatorCategory category = operation.category;
+    m_isUnclear |= m_scanner.TakeMistake() && category != TOperatorCategory::MarkedContent;
+    if (operation.type == TOperator::OpTm) m_isTextUnclear = false;
+    if (category == TOperatorCategory::TextPositioning && operation.type != TOperator::OpTD)
+        m_isTextUnclear |= std::exchange(m_isUnclear, false);
+    m_isUnclear |= wasUnclear;
+    m_hasMistake |= m_isUnclear && Paints(operation);
 }
 
 bool CContentParser::ReadData() {

@@ -201,6 +201,7 @@ private:
     void CompleteOperand(COperand& operand);
     void DropOperands();
     void Execute(const COperator& operation);
+    void WeighMistakes(const COperator& operation, bool wasUnclear); // behind Execute
     [[nodiscard]] bool IsUnclear(const COperator& operation) const;
     [[nodiscard]] bool IsNextTextUnclear() const;
     [[nodiscard]] bool TakeOperands(const COperator& operation);
