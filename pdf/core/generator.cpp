@@ -279,7 +279,7 @@ void CGenerator::WriteName(std::string_view name) {
     const bool keepsSpelling = KeepsSpelling(name);
     for (const char character : name) {
         const auto byte = static_cast<unsigned char>(character);
-        if (common::IsPlainInName(byte) || (keepsSpelling && byte > 0x7F)) {
+        if (common::IsPlainInName(byte) || (keepsSpelling && byte > 0x80 && byte != 0xFF)) {
             m_output->WriteByte(byte);
         } else {
             m_output->WriteByte('#');

@@ -37,12 +37,13 @@ bool CTextString::IsSameText(const CString& other) const {
     return GetUnicode() == CTextString(other).GetUnicode();
 }
 
+// Some readers take 0x80 and 0xFF for white space, and lose the page with such a name in its resources.
 std::string FormatName(std::string_view name) {
     std::string text = "/";
     const bool keepsSpelling = KeepsSpelling(name);
     for (const char character : name) {
         const auto byte = static_cast<unsigned char>(character);
-        if ((common::IsPlainInName(byte) && byte != 0x7F) || (keepsSpelling && byte > 0x7F)) {
+        if ((common::IsPlainInName(byte) && byte != 0x7F) || (keepsSpelling && byte > 0x80 && byte != 0xFF)) {
             text += character;
         } else {
             text += '#';

@@ -78,6 +78,7 @@ TEST(Names, KeepTheirNumberSigns) {
              {"A##42C", "/A##42C", "A##42C"},
              {"A#2#41", "/A#2#41", "A#2#41"},
              {"A#f\xFC", "/A#f\xFC", "A#f\xFC"},
+             {"A#z\x80\xFF", "/A#z#80#FF", "A#z\x80\xFF"},
              {"A#00B", "/A#00B", "A#00B"},
          }) {
         const std::string name = PDF::ParseName(written);
