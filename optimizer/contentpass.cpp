@@ -16,6 +16,7 @@ namespace {
 // table.
 constexpr std::int64_t kStreamCost = 80;
 constexpr unsigned char kSave[] = {'q', ' '};
+constexpr unsigned char kLineEnd[] = {'\n'};
 
 std::int64_t GetContentCost(const CObjectPtr& stream) {
     return GetDataSize(stream) + (stream["Filter"] ? kFilterCost : 0);
@@ -102,8 +103,8 @@ CContentPass::CNewContent CContentPass::RewritePage(const CPage& source, CUsedRe
     return {.data = data, .canOldStay = copier.IsExact() && (!overlay || copier.IsBalanced())};
 }
 
-// The overlay begins where the page began. Arrays of streams may be shared, so it never goes into one of
-// them.
+// The overlay begins where the page began, on a line of its own: the page may end with a comment. Arrays of
+// streams may be shared, so it never goes into one of them.
 CObjectPtr CContentPass::CopyContents(const CObjectPtr& contents, const BSE::CByteStreamPtr& overlay) {
     if (!overlay) return m_objects.Copy(contents);
     if (!m_save)
@@ -113,7 +114,11 @@ CObjectPtr CContentPass::CopyContents(const CObjectPtr& contents, const BSE::CBy
     all.Add(m_save);
     if (contents.IsStream()) all.Add(m_objects.Copy(contents));
     for (const CObjectPtr& stream : Elements(contents)) all.Add(m_objects.Copy(stream));
-    all.Add(MakeStream(m_output.GetFile(), CStoredData(overlay)));
+    const auto last = BSE::MakeObject<BSE::CMemoryStream>();
+    last->Write(kLineEnd, sizeof kLineEnd);
+    overlay->Rewind();
+    last->CopyFrom(overlay.Get(), BSE::kToEnd);
+    all.Add(MakeStream(m_output.GetFile(), CStoredData(last)));
     return all;
 }
 

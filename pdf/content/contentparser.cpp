@@ -148,6 +148,7 @@ void CContentParser::WeighMistakes(const COperator& operation, bool wasUnclear) 
         m_isTextUnclear |= std::exchange(m_isUnclear, false);
     m_isUnclear |= wasUnclear;
     m_hasMistake |= m_isUnclear && Paints(operation);
+    m_isBalanced &= !m_isTextUnclear;
 }
 
 bool CContentParser::ReadData() {

@@ -57,8 +57,8 @@ public:
     // reader minds is no mistake: an empty path, a text object that nothing ends, whatever has nothing
     // painted behind it.
     [[nodiscard]] bool HasMistake() const { return m_hasMistake; }
-    // After Parse: other content can go before and behind these data. Nothing was left open, and nothing
-    // ended that hadn't begun.
+    // After Parse: other content can go before and behind these data. Nothing was left open, nothing ended
+    // that hadn't begun, and no reader stops within them. They may end with a comment.
     [[nodiscard]] bool IsBalanced() const { return m_isBalanced; }
 
 protected:

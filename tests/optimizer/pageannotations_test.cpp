@@ -75,7 +75,9 @@ TEST(PageAnnotations, AreDrawnWhereTheyWere) {
         std::string expected;
     };
     for (const auto& [content, expected] : {
-             Case{"q 2 0 0 2 0 0 cm Q", "q  q 2 0 0 2 0 0 cm Q Q " + drawing},
+             Case{"q 2 0 0 2 0 0 cm Q", "q  q 2 0 0 2 0 0 cm Q \nQ " + drawing},
+             Case{"q 2 0 0 2 0 0 cm Q %", "q  q 2 0 0 2 0 0 cm Q % \nQ " + drawing},
+             Case{"BT 9 Td ET", "q BT ET Q " + drawing}, // where a reader stops
              Case{"q 2 0 0 2 0 0 cm /A BMC 0 0 1 1 re f",
                   "q q 2 0 0 2 0 0 cm /A BMC 0 0 1 1 re f EMC Q Q " + drawing},
              Case{"2 0 0 2 0 0 cm 0 0 1 1 re f Q", "q 2 0 0 2 0 0 cm 0 0 1 1 re f Q " + drawing},
