@@ -75,6 +75,7 @@ void UndoWeakFilters(const CIndirectPtr& object, common::Budget& budget) {
     BSE::CByteStreamPtr decoded = object.GetStream();
     if (!decoded || !decoded->Rewind()) return;
     CFaults faults;
+    CStoredData stored;
     int weak = 0;
     for (; weak < std::min(all, most); ++weak) {
         const CObjectPtr filter = filters.IsArray() ? filters[weak] : filters;
@@ -85,12 +86,14 @@ void UndoWeakFilters(const CIndirectPtr& object, common::Budget& budget) {
             return own[key].GetInteger(otherwise);
         };
         decoded = BSE::CreatePlainDecodeFilter(decoded, kind, getParameter, &faults);
+        // Each filter pays for its own data: the next one may make nothing of very many.
+        stored.stream = MakeTarget(GetDataSize(object));
+        const bool isWhole = stored.stream->CopyFrom(decoded.Get(), budget.GetRest() + 1) && !faults.areFound;
+        if (!budget.Take(static_cast<std::uint64_t>(stored.stream->GetLength())) || !isWhole) return;
+        decoded = stored.stream;
+        decoded->Rewind();
     }
     if (weak == 0) return;
-    CStoredData stored;
-    stored.stream = MakeTarget(GetDataSize(object));
-    const bool isWhole = stored.stream->CopyFrom(decoded.Get(), budget.GetRest() + 1) && !faults.areFound;
-    if (!budget.Take(static_cast<std::uint64_t>(stored.stream->GetLength())) || !isWhole) return;
     if (weak == all) stored = CStoredData(stored.stream);
     if (stored.GetSize() >= GetDataSize(object) + kFilterCost) return;
     DropFirstFilters(object, weak);

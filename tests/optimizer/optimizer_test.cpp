@@ -424,6 +424,8 @@ TEST(Optimizer, UndoesWeakFilters) {
     std::string hex;
     for (std::size_t i = 0; i < text.size(); ++i) hex += "71";
     const std::string lzw = "\x80\x0B\x60\x50\x22\x0C\x0C\x85\x01";
+    std::string blanks; // 128 with each pair
+    for (int i = 0; i < 150'000; ++i) blanks += "\x81 ";
     struct Case {
         std::string entries;
         std::string data;
@@ -439,6 +441,8 @@ TEST(Optimizer, UndoesWeakFilters) {
              // Nobody knows what these hold.
              Case{"/Filter/LZWDecode/DecodeParms<</Predictor 99>>", lzw, "LZWDecode"},
              Case{"/Filter/ASCIIHexDecode", hex + "!" + hex + ">", "ASCIIHexDecode"},
+             // Far more data than it seems, of which nothing is left.
+             Case{"/Filter[/RunLengthDecode/ASCIIHexDecode]", blanks + "\x80", "RunLengthDecode"},
              // The same with Flate would be larger.
              Case{"/Filter/RunLengthDecode", "\x81q\x81q\x81q\xF1q\x80", "RunLengthDecode"},
              Case{"/Type/Metadata/Filter/ASCIIHexDecode", hex + ">", "ASCIIHexDecode"},
