@@ -16,9 +16,10 @@ namespace PDF {
 namespace {
 
 // Attached films may be too large for the memory.
+constexpr std::int64_t kMostInMemory = 64 << 20;
+
 BSE::CByteStreamPtr MakeTarget(std::int64_t size) {
-    constexpr std::int64_t mostInMemory = 64 << 20;
-    if (size > mostInMemory)
+    if (size > kMostInMemory)
         if (auto file = BSE::MakeObject<BSE::CTempFileStream>(); file->IsValid()) return file;
     return BSE::MakeObject<BSE::CMemoryStream>();
 }
@@ -68,16 +69,19 @@ void CStoredData::PutInto(const CIndirectPtr& object) const {
 }
 
 void UndoWeakFilters(const CIndirectPtr& object, common::Budget& budget) {
-    constexpr int most = 8; // each takes stack
+    constexpr int mostFilters = 8; // nobody needs more
     const CObjectPtr filters = object["Filter"];
     const CObjectPtr parameters = object["DecodeParms"];
     const int all = filters.IsArray() ? filters.GetSize() : 1;
     BSE::CByteStreamPtr decoded = object.GetStream();
     if (!decoded || !decoded->Rewind()) return;
+    // What holds far more than it seems stays as it is.
+    const std::int64_t size = GetDataSize(object);
+    const auto most = static_cast<std::uint64_t>(std::max(size, kMostInMemory));
     CFaults faults;
     CStoredData stored;
     int weak = 0;
-    for (; weak < std::min(all, most); ++weak) {
+    for (; weak < std::min(all, mostFilters); ++weak) {
         const CObjectPtr filter = filters.IsArray() ? filters[weak] : filters;
         const CObjectPtr own = parameters.IsArray() ? parameters[weak] : all == 1 ? parameters : CObjectPtr();
         const BSE::FilterKind kind = BSE::FindFilter(filter.GetName()).kind;
@@ -87,15 +91,16 @@ void UndoWeakFilters(const CIndirectPtr& object, common::Budget& budget) {
         };
         decoded = BSE::CreatePlainDecodeFilter(decoded, kind, getParameter, &faults);
         // Each filter pays for its own data: the next one may make nothing of very many.
-        stored.stream = MakeTarget(GetDataSize(object));
-        const bool isWhole = stored.stream->CopyFrom(decoded.Get(), budget.GetRest() + 1) && !faults.areFound;
-        if (!budget.Take(static_cast<std::uint64_t>(stored.stream->GetLength())) || !isWhole) return;
+        stored.stream = MakeTarget(size);
+        const bool isWhole = stored.stream->CopyFrom(decoded.Get(), std::min(budget.GetRest(), most) + 1);
+        const auto length = static_cast<std::uint64_t>(stored.stream->GetLength());
+        if (!budget.Take(length) || length > most || !isWhole || faults.areFound) return;
         decoded = stored.stream;
         decoded->Rewind();
     }
     if (weak == 0) return;
     if (weak == all) stored = CStoredData(stored.stream);
-    if (stored.GetSize() >= GetDataSize(object) + kFilterCost) return;
+    if (stored.GetSize() >= size + kFilterCost) return;
     DropFirstFilters(object, weak);
     stored.PutInto(object);
 }
