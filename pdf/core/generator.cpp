@@ -4,7 +4,6 @@
 #include "base/format.h"
 #include "base/numbertext.h"
 #include "base/streams/memory.h"
-#include "common/characters.h"
 #include "common/hexdigit.h"
 #include "pdf/core/file.h"
 #include "pdf/core/fileparts.h"
@@ -276,18 +275,7 @@ void CGenerator::WriteReference(const CObjectPtr& object) {
 
 void CGenerator::WriteName(std::string_view name) {
     m_output->WriteByte('/');
-    const bool keepsSpelling = KeepsSpelling(name);
-    for (const char character : name) {
-        const auto byte = static_cast<unsigned char>(character);
-        if (common::IsPlainInName(byte) || (keepsSpelling && byte > 0x80 && byte != 0xFF)) {
-            m_output->WriteByte(byte);
-        } else {
-            m_output->WriteByte('#');
-            if (byte == 0) continue;
-            m_output->WriteByte(common::kHexDigits[byte >> 4]);
-            m_output->WriteByte(common::kHexDigits[byte & 15]);
-        }
-    }
+    SpellName(name, [this](char character) { m_output->WriteByte(static_cast<unsigned char>(character)); });
 }
 
 void CGenerator::WriteString(std::string_view bytes) {

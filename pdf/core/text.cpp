@@ -2,8 +2,6 @@
 
 #include "base/encoding.h"
 #include "base/unicode.h"
-#include "common/characters.h"
-#include "common/hexdigit.h"
 
 #include <algorithm>
 
@@ -37,21 +35,14 @@ bool CTextString::IsSameText(const CString& other) const {
     return GetUnicode() == CTextString(other).GetUnicode();
 }
 
-// Some readers take 0x80 and 0xFF for white space, and lose the page with such a name in its resources.
 std::string FormatName(std::string_view name) {
     std::string text = "/";
-    const bool keepsSpelling = KeepsSpelling(name);
-    for (const char character : name) {
-        const auto byte = static_cast<unsigned char>(character);
-        if ((common::IsPlainInName(byte) && byte != 0x7F) || (keepsSpelling && byte > 0x80 && byte != 0xFF)) {
+    SpellName(name, [&text](char character) {
+        if (character == '\x7F')
+            text += "#7F";
+        else
             text += character;
-        } else {
-            text += '#';
-            if (byte == 0) continue;
-            text += common::kHexDigits[byte >> 4];
-            text += common::kHexDigits[byte & 15];
-        }
-    }
+    });
     return text;
 }
 

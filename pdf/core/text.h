@@ -2,6 +2,7 @@
 // PDFDocEncoding or UTF-16 (ISO 32000-1, 7.3.4, 7.3.5, 7.9.2).
 #pragma once
 
+#include "common/characters.h"
 #include "common/hexdigit.h"
 
 #include <cstdint>
@@ -73,6 +74,24 @@ using common::GetHexValue;
 [[nodiscard]] std::string ParseName(std::string_view written);
 [[nodiscard]] inline bool KeepsSpelling(std::string_view name) {
     return name.find('\0') != name.npos;
+}
+// Hands over each byte that a file has for the name, behind its solidus.
+template <typename Write>
+void SpellName(std::string_view name, const Write& write) {
+    const bool keepsSpelling = KeepsSpelling(name);
+    for (const char character : name) {
+        const auto byte = static_cast<unsigned char>(character);
+        // Some readers take 0x80 and 0xFF for white space, and lose the page with such a name in its
+        // resources.
+        if (common::IsPlainInName(byte) || (keepsSpelling && byte > 0x80 && byte != 0xFF)) {
+            write(character);
+            continue;
+        }
+        write('#');
+        if (byte == 0) continue;
+        write(common::kHexDigits[byte >> 4]);
+        write(common::kHexDigits[byte & 15]);
+    }
 }
 // With all its number signs, as people and font programs know it.
 [[nodiscard]] std::string GetNameText(std::string_view name);
