@@ -41,6 +41,12 @@ public:
     bool areFound = false;
 };
 
+// What a copy refers to is given its value later where it lies behind many references or leads back to the
+// copy.
+bool HasValue(const CObjectPtr& object) {
+    return !object.IsIndirect() || !object.GetIndirect()->IsLocked();
+}
+
 // Behind a predictor, LZW may do better than Flate without one.
 bool IsWeak(BSE::FilterKind kind, const CObjectPtr& parameters) {
     using enum BSE::FilterKind;
@@ -72,6 +78,7 @@ void UndoWeakFilters(const CIndirectPtr& object, common::Budget& budget) {
     constexpr int mostFilters = 8; // nobody needs more
     const CObjectPtr filters = object["Filter"];
     const CObjectPtr parameters = object["DecodeParms"];
+    bool isKnown = HasValue(parameters);
     const int all = filters.IsArray() ? filters.GetSize() : 1;
     BSE::CByteStreamPtr decoded = object.GetStream();
     if (!decoded || !decoded->Rewind()) return;
@@ -84,12 +91,15 @@ void UndoWeakFilters(const CIndirectPtr& object, common::Budget& budget) {
     for (; weak < std::min(all, mostFilters); ++weak) {
         const CObjectPtr filter = filters.IsArray() ? filters[weak] : filters;
         const CObjectPtr own = parameters.IsArray() ? parameters[weak] : all == 1 ? parameters : CObjectPtr();
+        isKnown &= HasValue(own);
         const BSE::FilterKind kind = BSE::FindFilter(filter.GetName()).kind;
         if (!IsWeak(kind, own)) break;
-        const auto getParameter = [&own](std::string_view key, std::int32_t otherwise) {
+        const auto getParameter = [&](std::string_view key, std::int32_t otherwise) {
+            isKnown &= HasValue(own[key]);
             return own[key].GetInteger(otherwise);
         };
         decoded = BSE::CreatePlainDecodeFilter(decoded, kind, getParameter, &faults);
+        if (!isKnown) return;
         // Each filter pays for its own data: the next one may make nothing of very many.
         stored.stream = MakeTarget(size);
         const bool isWhole = stored.stream->CopyFrom(decoded.Get(), std::min(budget.GetRest(), most) + 1);

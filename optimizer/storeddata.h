@@ -29,8 +29,8 @@ struct CStoredData {
 
 // Undoes the first filters of a stream as far as they only make its data printable, or compress them less
 // than Flate does. Where no others are left, the data are stored as if they had come plain. They stay as they
-// are where that saves nothing, where the budget doesn't hold them, and where they show a fault, which each
-// reader takes in its own way.
+// are where that saves nothing, where the budget doesn't hold them, where parameters have no value yet, and
+// where they show a fault, which each reader takes in its own way.
 void UndoWeakFilters(const CIndirectPtr& object, common::Budget& budget);
 
 } // namespace PDF

@@ -440,6 +440,10 @@ TEST(Optimizer, UndoesWeakFilters) {
              Case{"/Filter/LZWDecode", lzw, ""},
              // Nobody knows what these hold.
              Case{"/Filter/LZWDecode/DecodeParms<</Predictor 99>>", lzw, "LZWDecode"},
+             // The copy of these parameters has no value before the stream is done.
+             Case{"/Filter/LZWDecode/DecodeParms 5 0 R", lzw, "LZWDecode"},
+             Case{"/Filter[/ASCIIHexDecode/LZWDecode]/DecodeParms[null 5 0 R]", "800B6050220C0C8501>",
+                  "ASCIIHexDecode"},
              Case{"/Filter/ASCIIHexDecode", hex + "!" + hex + ">", "ASCIIHexDecode"},
              // Far more data than it seems, of which nothing is left.
              Case{"/Filter[/RunLengthDecode/ASCIIHexDecode]", blanks + "\x80", "RunLengthDecode"},
@@ -448,9 +452,9 @@ TEST(Optimizer, UndoesWeakFilters) {
              Case{"/Type/Metadata/Filter/ASCIIHexDecode", hex + ">", "ASCIIHexDecode"},
          }) {
         COptimizer optimizer(nullptr);
-        ASSERT_TRUE(optimizer.Open(
-            MakeMemory(SpellFile({"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>",
-                                  "<</Type/Page/Resources<</A 4 0 R>>>>", SpellStream(entries, data)}))));
+        ASSERT_TRUE(optimizer.Open(MakeMemory(
+            SpellFile({"<</Pages 2 0 R>>", "<</Kids[3 0 R]>>", "<</Type/Page/Resources<</P 5 0 R/A 4 0 R>>>>",
+                       SpellStream(entries, data), "<</Predictor 2/For 4 0 R>>"}))));
         CDocument copy;
         ASSERT_TRUE(copy.Open(Save(optimizer)));
         const CObjectPtr stream = copy.GetPage(1).GetObject()["Resources"]["A"];
