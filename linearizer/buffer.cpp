@@ -31,6 +31,11 @@ void PDBuffer::Append(std::string_view bytes) {
     Add({.size = bytes.size(), .memory = to});
 }
 
+void PDBuffer::Append(BSE::CByteStreamPtr file) {
+    Add({.size = static_cast<std::uint64_t>(file->GetLength()), .file = file.Get()});
+    m_otherFiles.push_back(std::move(file));
+}
+
 void PDBuffer::AppendInPlace(std::string_view bytes, const PDSource& source) {
     if (bytes.size() < kShort) return Append(bytes);
     const std::string_view all = source.GetBytes();

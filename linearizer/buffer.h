@@ -19,6 +19,8 @@ public:
 
     void Append(std::string_view bytes); // copies them
     void Append(const PDBuffer& other);  // which must outlive this one
+    // All of the file, which belongs to the buffer from now on.
+    void Append(BSE::CByteStreamPtr file);
     // Bytes of the source, or others that stay in memory.
     void AppendInPlace(std::string_view bytes, const PDSource& source);
 
@@ -38,6 +40,7 @@ private:
 
     std::vector<std::string>
         m_chunks; // none ever grows beyond its capacity, so that pieces can point into it
+    std::vector<BSE::CByteStreamPtr> m_otherFiles;
     BSE::CByteStreamPtr m_file;
     BSE::CObjectPtr<BSE::CBufferedOutputStream> m_fileWriter;
     std::vector<Piece> m_pieces;

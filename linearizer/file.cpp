@@ -145,16 +145,21 @@ std::string PDFile::DecodeString(const PDObj& object, std::string_view source) c
 }
 
 std::string_view PDFile::GetData(const PDObj& object, std::string& storage) {
-    if (!m_security) return object.data;
+    const auto kind = GetEncryption(object);
+    if (!kind) return object.data;
+    return storage = m_security->Decrypt(object.data, *kind, object.keyNumber, object.keyGeneration);
+}
+
+std::optional<PDDataKind> PDFile::GetEncryption(const PDObj& object) {
+    if (!m_security) return std::nullopt;
     PDDataKind kind = GetKind(object);
     if (!m_security->EncryptsMetadata()) {
         const bool isOfDocument =
             object.number == Resolve(m_trailer["Root"])["Metadata"].GetReference() && object.number != 0;
-        if (isOfDocument) return object.data;
+        if (isOfDocument) return std::nullopt;
         if (kind == PDDataKind::Metadata && !BSE::StartsLikeXml(object.data)) kind = PDDataKind::Stream;
     }
-    if (!m_security->Encrypts(kind)) return object.data;
-    return storage = m_security->Decrypt(object.data, kind, object.keyNumber, object.keyGeneration);
+    return m_security->Encrypts(kind) ? std::optional(kind) : std::nullopt;
 }
 
 PDDataKind PDFile::GetKind(const PDObj& stream) {

@@ -58,6 +58,8 @@ public:
     // What a string and the data of a stream say, decrypted where needed. `storage` may hold the result.
     [[nodiscard]] std::string DecodeString(const PDObj& object, std::string_view source) const;
     [[nodiscard]] std::string_view GetData(const PDObj& object, std::string& storage);
+    // What the data of a stream are encrypted as; nothing where they aren't.
+    [[nodiscard]] std::optional<PDDataKind> GetEncryption(const PDObj& object);
     // What encryption takes the data of a stream for, by its dictionary.
     [[nodiscard]] PDDataKind GetKind(const PDObj& stream);
 

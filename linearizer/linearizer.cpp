@@ -22,8 +22,8 @@ bool Fail(BSE::IErrorContext* errors, std::uint32_t code) {
 // An opened input and what its output needs to know.
 class CJob {
 public:
-    CJob(const PDProtection& protection, BSE::IErrorContext* errors)
-        : m_protection(protection), m_errors(errors) {}
+    CJob(const PDProtection& protection, BSE::IErrorContext* errors, bool isFresh)
+        : m_protection(protection), m_errors(errors), m_isFresh(isFresh) {}
 
     bool Open(const BSE::CByteStreamPtr& input, std::string_view password) {
         if (!m_source.Read(input) || !m_input.Open(m_source)) return Fail(m_errors, PDF_E_FILEOPEN);
@@ -47,7 +47,7 @@ public:
             if (!created) return Fail(m_errors, PDF_E_LINEARIZATION);
             security = created.get();
         }
-        return PDLOutput(m_input, m_source, security, fileId).Write(output) ||
+        return PDLOutput(m_input, m_source, security, fileId, m_isFresh).Write(output) ||
                Fail(m_errors, PDF_E_LINEARIZATION);
     }
 
@@ -62,6 +62,7 @@ private:
     PDLInput m_input;
     const PDProtection& m_protection;
     BSE::IErrorContext* m_errors;
+    const bool m_isFresh;
     bool m_keepsProtection = false;
 };
 
@@ -71,7 +72,7 @@ bool LinearizeFile(std::u16string_view inputPath, std::string_view password, std
                    const PDProtection& protection, BSE::IErrorContext* errors) {
     const auto input = BSE::MakeObject<BSE::CFileStream>(inputPath, BSE::FileMode::Read, nullptr);
     if (inputPath.empty() || !input->IsValid()) return Fail(errors, PDF_E_FILEOPEN);
-    CJob job(protection, errors);
+    CJob job(protection, errors, false);
     if (!job.Open(input, password)) return false;
     // The input is still open, so it can't be the output too.
     BSE::COutputFile output(outputPath);
@@ -82,7 +83,7 @@ bool LinearizeFile(std::u16string_view inputPath, std::string_view password, std
 bool LinearizeStream(const BSE::CByteStreamPtr& input, std::string_view password,
                      const BSE::CByteStreamPtr& output, const PDProtection& protection,
                      BSE::IErrorContext* errors) {
-    CJob job(protection, errors);
+    CJob job(protection, errors, true);
     if (!job.Open(input, password)) return false;
     if (output->IsSeekable() && !output->Rewind()) return Fail(errors, PDF_E_FILECREATE);
     return job.Write(*output) && (output->Finish() || Fail(errors, PDF_E_LINEARIZATION));

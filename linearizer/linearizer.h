@@ -16,8 +16,9 @@ namespace PDL {
 // The output appears at its path once it is complete; until then whatever stood there stays.
 bool LinearizeFile(std::u16string_view inputPath, std::string_view password, std::u16string_view outputPath,
                    const PDProtection& protection, BSE::IErrorContext* errors);
-// Writes nothing before the input is known to be usable. The output is written from front to back. Neither
-// needs memory for the whole document when the input is a temporary file.
+// For a file that was just written: large data that are plain all the same were judged by their beginning,
+// and so they are here. Writes nothing before the input is known to be usable. The output is written from
+// front to back. Neither needs memory for the whole document when the input is a temporary file.
 bool LinearizeStream(const BSE::CByteStreamPtr& input, std::string_view password,
                      const BSE::CByteStreamPtr& output, const PDProtection& protection,
                      BSE::IErrorContext* errors);

@@ -34,8 +34,10 @@ std::uint32_t ToHint(std::uint64_t value) {
 
 } // namespace
 
-PDLOutput::PDLOutput(PDLInput& input, const PDSource& source, const PDSecurity* security, PDFileId fileId)
-    : m_input(input), m_source(source), m_security(security), m_fileId(std::move(fileId)) {}
+PDLOutput::PDLOutput(PDLInput& input, const PDSource& source, const PDSecurity* security, PDFileId fileId,
+                     bool isFresh)
+    : m_input(input), m_source(source), m_security(security), m_fileId(std::move(fileId)),
+      m_isFresh(isFresh) {}
 
 bool PDLOutput::Write(BSE::IByteStream& stream) {
     RenumberObjects();
@@ -76,7 +78,7 @@ bool PDLOutput::Write(BSE::IByteStream& stream) {
     file.Append(hints);
     file.Append(m_body);
     file.Append(end);
-    return file.WriteTo(stream);
+    return !m_hasFailed && file.WriteTo(stream);
 }
 
 // ---- Numbers
@@ -148,16 +150,12 @@ void PDLOutput::CopyObject(std::uint32_t number, PDBuffer& to) {
     m_writer.Token("0 obj");
     m_writer.NewLine();
     if (object.hasStream) {
-        std::string storage;
-        std::string_view data;
-        WriteDictionary(EncodeData(object, storage, data), object);
+        PDStreamData data(object.data, m_source);
+        WriteDictionary(EncodeData(object, data), object);
         m_writer.EndLine();
         m_writer.Lines("stream\r\n");
         to.Append(m_writer.GetText());
-        if (data.data() == storage.data())
-            to.Append(data);
-        else
-            to.AppendInPlace(data, m_source);
+        m_hasFailed |= !data.AppendTo(to);
         m_writer.Clear();
         m_writer.Lines("\r\nendstream");
         m_writer.NewLine();
@@ -171,9 +169,9 @@ void PDLOutput::CopyObject(std::uint32_t number, PDBuffer& to) {
 }
 
 // Compresses what isn't, decrypts and encrypts. Returns the entries that fit the data.
-std::vector<PDEntry> PDLOutput::EncodeData(const PDObj& object, std::string& storage,
-                                           std::string_view& data) {
-    data = m_input.GetData(object, storage);
+std::vector<PDEntry> PDLOutput::EncodeData(const PDObj& object, PDStreamData& data) {
+    if (const auto kind = m_input.GetEncryption(object))
+        data.Decrypt(*m_input.GetSecurity(), *kind, object.keyNumber, object.keyGeneration);
     const auto entries = object.value.GetEntries();
     std::vector<PDEntry> changed(entries.begin(), entries.end());
     const auto set = [&](std::string_view key, PDValue value) {
@@ -186,20 +184,16 @@ std::vector<PDEntry> PDLOutput::EncodeData(const PDObj& object, std::string& sto
     // Metadata are for readers that know nothing of filters. Parameters without a filter would change the
     // data.
     const bool isPlain = !object.value["Filter"] && !object.value["DecodeParms"] && !object.value["F"];
-    if (isPlain && !object.value["Type"].IsName("Metadata")) {
-        std::string encoded = PDEncodeFlate(data);
-        if (!encoded.empty() && encoded.size() < data.size()) {
-            data = storage = std::move(encoded);
-            set("Filter", PDValue::Name("FlateDecode"));
-        }
-    }
+    const bool isTried =
+        isPlain && !object.value["Type"].IsName("Metadata") && (!m_isFresh || data.ShrinksAtTheBeginning());
+    if (isTried && data.Compress()) set("Filter", PDValue::Name("FlateDecode"));
     PDDataKind kind = m_input.GetKind(object);
     if (LosesCryptFilter(kind)) {
         DropCryptFilter(changed);
         kind = PDDataKind::Stream;
     }
-    if (m_security && m_security->Encrypts(kind)) data = storage = m_security->Encrypt(data, kind, m_current);
-    set("Length", PDValue::Integer(static_cast<std::int64_t>(data.size())));
+    if (m_security && m_security->Encrypts(kind)) data.Encrypt(*m_security, kind, m_current);
+    set("Length", PDValue::Integer(static_cast<std::int64_t>(data.GetSize())));
     return changed;
 }
 

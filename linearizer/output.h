@@ -5,6 +5,7 @@
 #include "linearizer/buffer.h"
 #include "linearizer/classification.h"
 #include "linearizer/hints.h"
+#include "linearizer/streamdata.h"
 #include "linearizer/writer.h"
 
 #include <array>
@@ -27,8 +28,10 @@ using PDFileId = std::array<std::string, 2>;
 // need not be seekable.
 class PDLOutput {
 public:
-    // The input is classified already. A null `security` writes a plain file.
-    PDLOutput(PDLInput& input, const PDSource& source, const PDSecurity* security, PDFileId fileId);
+    // The input is classified already. A null `security` writes a plain file. Who wrote a fresh input has
+    // compressed what can be: large data that are plain all the same are judged by their beginning.
+    PDLOutput(PDLInput& input, const PDSource& source, const PDSecurity* security, PDFileId fileId,
+              bool isFresh);
 
     // False when not everything arrived, or when the file is too large for the format.
     [[nodiscard]] bool Write(BSE::IByteStream& stream);
@@ -48,8 +51,7 @@ private:
     void LayOutBody();
     void LayOutList(std::span<const std::uint32_t> numbers);
     void CopyObject(std::uint32_t number, PDBuffer& to);
-    [[nodiscard]] std::vector<PDEntry> EncodeData(const PDObj& object, std::string& storage,
-                                                  std::string_view& data);
+    [[nodiscard]] std::vector<PDEntry> EncodeData(const PDObj& object, PDStreamData& data);
     [[nodiscard]] bool LosesCryptFilter(PDDataKind kind) const;
     void DropCryptFilter(std::vector<PDEntry>& entries);
 
@@ -76,6 +78,7 @@ private:
     const PDSource& m_source; // the bytes of the input
     const PDSecurity* m_security;
     PDFileId m_fileId;
+    const bool m_isFresh;
     PDArena m_arena;
 
     // Output numbers by input number, 0 for objects that aren't written, and positions by output number.
@@ -89,6 +92,7 @@ private:
     std::vector<std::uint64_t> m_positions; // in the file
     std::vector<std::uint64_t> m_pageLengths;
     PDBuffer m_body;
+    bool m_hasFailed = false; // large data got lost
     PDWriter m_writer;
 };
 

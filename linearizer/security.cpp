@@ -96,6 +96,19 @@ std::string PDSecurity::Encrypt(std::string_view plain, PDDataKind kind, std::ui
     return BSE::EncryptBytes(*algorithm, plain);
 }
 
+BSE::CByteStreamPtr PDSecurity::CreateDecryptFilter(BSE::CByteStreamPtr stored, std::uint32_t number,
+                                                    std::uint32_t generation) const {
+    auto algorithm = BSE::CCryptAlgorithm::CreateByName(m_encryption.cipher);
+    algorithm->InitDecrypt(GetKey(), number, generation);
+    return BSE::MakeObject<BSE::CDecryptFilter>(std::move(stored), std::move(algorithm));
+}
+
+BSE::CByteStreamPtr PDSecurity::CreateEncryptFilter(BSE::CByteStreamPtr target, std::uint32_t number) const {
+    auto algorithm = BSE::CCryptAlgorithm::CreateByName(m_encryption.cipher);
+    algorithm->InitEncrypt(GetKey(), number, 0);
+    return BSE::MakeObject<BSE::CEncryptFilter>(std::move(target), std::move(algorithm));
+}
+
 PDValue PDSecurity::MakeDictionary(PDArena& arena) const {
     std::vector<PDEntry> entries;
     const auto add = [&](std::string_view key, PDValue value) { entries.push_back({key, value}); };

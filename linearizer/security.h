@@ -48,6 +48,11 @@ public:
     [[nodiscard]] std::string Decrypt(std::string_view stored, PDDataKind kind, std::uint32_t number,
                                       std::uint32_t generation) const;
     [[nodiscard]] std::string Encrypt(std::string_view plain, PDDataKind kind, std::uint32_t number) const;
+    // The same for data that are too large for the memory, whatever their kind.
+    [[nodiscard]] BSE::CByteStreamPtr CreateDecryptFilter(BSE::CByteStreamPtr stored, std::uint32_t number,
+                                                          std::uint32_t generation) const;
+    [[nodiscard]] BSE::CByteStreamPtr CreateEncryptFilter(BSE::CByteStreamPtr target,
+                                                          std::uint32_t number) const;
 
     [[nodiscard]] const std::string& GetFileId() const { return m_encryption.protection.fileId; }
     // The Encrypt dictionary for a file that this protects.

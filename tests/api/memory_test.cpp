@@ -1,12 +1,19 @@
 // What happens to documents when there isn't enough memory.
+#include "../spelledfile.h"
+
 #include <gtest/gtest.h>
 #include <kalvex.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <memory>
 #include <new>
+#include <random>
 #include <string>
 #include <string_view>
 #include <sys/wait.h>
@@ -20,9 +27,10 @@ namespace {
 thread_local long g_left = -1;
 bool g_isLasting = false; // all later ones fail, too
 bool g_hasFailed = false;
+std::size_t g_largest = SIZE_MAX; // no block is larger
 
-bool Fails() {
-    if (g_left < 0 || g_left-- > 0) return false;
+bool Fails(std::size_t size) {
+    if (size <= g_largest && (g_left < 0 || g_left-- > 0)) return false;
     if (g_isLasting) g_left = 0;
     g_hasFailed = true;
     errno = ENOMEM;
@@ -44,13 +52,13 @@ void* NEXT(realloc)(void* block, std::size_t size);
 void NEXT(free)(void* block);
 
 void* malloc(std::size_t size) {
-    return Fails() ? nullptr : NEXT(malloc)(size);
+    return Fails(size) ? nullptr : NEXT(malloc)(size);
 }
 void* calloc(std::size_t count, std::size_t size) {
-    return Fails() ? nullptr : NEXT(calloc)(count, size);
+    return Fails(count * size) ? nullptr : NEXT(calloc)(count, size);
 }
 void* realloc(void* block, std::size_t size) {
-    return Fails() ? nullptr : NEXT(realloc)(block, size);
+    return Fails(size) ? nullptr : NEXT(realloc)(block, size);
 }
 }
 
@@ -207,6 +215,46 @@ TEST(Memory, ThatRunsOutLeavesNoPropertyOut) {
         const std::string saved = Save(document, left);
         EXPECT_TRUE(saved.empty() || saved.find(">kept<") != saved.npos) << left;
     }
+}
+
+// Large data go from file to file: when a copy is arranged for fast display, where their beginning tells that
+// compressing them gains nothing, and when a finished file is compressed, encrypted and decrypted.
+TEST(Memory, HoldsNoFilmAsAWhole) {
+    std::string folder = testing::TempDir() + "filmXXXXXX";
+    ASSERT_TRUE(mkdtemp(folder.data()));
+    const auto getPath = [&](const char* name) { return folder + '/' + name; };
+    std::string film(std::size_t{66} << 20, 'q');
+    std::generate_n(film.begin(), std::size_t{65} << 20, std::minstd_rand());
+    std::ofstream(getPath("film"), std::ios::binary) << film;
+    std::ofstream(getPath("in.pdf"), std::ios::binary)
+        << SpellFile({"<</Pages 2 0 R/Names<</EmbeddedFiles<</Names[(film)4 0 R]>>>>>>",
+                      "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>",
+                      "<</Type/Filespec/F(film)/EF<</F 5 0 R>>>>", SpellStream("/Type/EmbeddedFile", film)});
+
+    const KalvexHandle handle = KalvexCreateObject();
+    KalvexSetLinearize(handle, 1);
+    g_largest = film.size() / 16;
+    EXPECT_TRUE(KalvexOpenA(handle, getPath("in.pdf").c_str(), nullptr));
+    EXPECT_TRUE(KalvexSaveAsA(handle, getPath("plain.pdf").c_str(), nullptr, nullptr, ePermNoEncryption));
+    EXPECT_TRUE(PdfLinearizeFileA(getPath("in.pdf").c_str(), nullptr, getPath("locked.pdf").c_str(), "user",
+                                  nullptr, -1));
+    EXPECT_TRUE(PdfLinearizeFileA(getPath("locked.pdf").c_str(), "user", getPath("small.pdf").c_str(),
+                                  nullptr, nullptr, -1));
+    g_largest = SIZE_MAX;
+    KalvexDestroyObject(handle);
+
+    EXPECT_GT(std::filesystem::file_size(getPath("plain.pdf")), film.size());
+    EXPECT_LT(std::filesystem::file_size(getPath("small.pdf")), film.size());
+    for (const char* name : {"plain.pdf", "small.pdf"}) {
+        const std::string path = getPath(name);
+        EXPECT_EQ(
+            std::system(("qpdf --check-linearization " + path +
+                         " >/dev/null && qpdf --show-attachment=film " + path + " | cmp - " + getPath("film"))
+                            .c_str()),
+            0)
+            << name;
+    }
+    std::filesystem::remove_all(folder);
 }
 
 #endif
