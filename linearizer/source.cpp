@@ -4,6 +4,8 @@
 #include "linearizer/buffer.h"
 #include "platform/memory.h"
 
+#include <new>
+
 namespace PDL {
 
 bool PDSource::Read(const BSE::CByteStreamPtr& stream) {
@@ -16,7 +18,9 @@ bool PDSource::Read(const BSE::CByteStreamPtr& stream) {
         if (copy->IsValid() && copy->CopyFrom(stream.Get(), size) && Map(copy)) return !stream->HasFailed();
         if (!stream->Rewind()) return false;
     }
-    const std::shared_ptr<unsigned char[]> memory(new unsigned char[size]);
+    const std::shared_ptr<unsigned char[]> memory(new (std::nothrow) unsigned char[size]);
+    if (!memory && size > PDBuffer::kMostInMemory) return false; // the document can do without this
+    if (!memory) throw std::bad_alloc();
     m_bytes = {reinterpret_cast<const char*>(memory.get()), stream->ReadAll(memory.get(), size)};
     m_memory = {memory, memory.get()};
     return !stream->HasFailed();

@@ -16,6 +16,7 @@
 #include <random>
 #include <string>
 #include <string_view>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -256,5 +257,34 @@ TEST(Memory, HoldsNoFilmAsAWhole) {
     }
     std::filesystem::remove_all(folder);
 }
+
+// The sanitizer ends the process instead.
+#ifndef __SANITIZE_ADDRESS__
+// It is saved as it was written, then, and the host hears of it.
+TEST(Memory, ThatCannotHoldTheFileLeavesItUnarranged) {
+    std::string film(std::size_t{65} << 20, '\0');
+    std::generate(film.begin(), film.end(), std::minstd_rand());
+    const std::string document =
+        SpellFile({"<</Pages 2 0 R/Film 4 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                   "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>", SpellStream("/Filter/DCTDecode", film)});
+    const std::string path = testing::TempDir() + "unarranged.pdf";
+    const KalvexHandle handle = KalvexCreateObject();
+    KalvexSetLinearize(handle, 1);
+    EXPECT_TRUE(KalvexOpenMemA(handle, document.data(), document.size(), nullptr));
+    long pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    rlimit before{};
+    getrlimit(RLIMIT_AS, &before);
+    const rlimit little{static_cast<rlim_t>(pages * sysconf(_SC_PAGESIZE)) + film.size() / 2,
+                        before.rlim_max};
+    setrlimit(RLIMIT_AS, &little);
+    EXPECT_TRUE(KalvexSaveAsA(handle, path.c_str(), nullptr, nullptr, ePermNoEncryption));
+    setrlimit(RLIMIT_AS, &before);
+    EXPECT_EQ(KalvexGetErrorCode(handle), PDF_E_LINEARIZATION);
+    KalvexDestroyObject(handle);
+    EXPECT_GT(std::filesystem::file_size(path), film.size());
+    std::filesystem::remove(path);
+}
+#endif
 
 #endif
