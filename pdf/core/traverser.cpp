@@ -25,6 +25,13 @@ bool HasForeignCryptFilter(const CObjectPtr& stream, CFile& source, CFile& targe
            (kind == StreamKind::Named && source.GetSecurityHandler());
 }
 
+CObjectPtr WithoutFirstFilter(const CObjectPtr& stream) {
+    const CObjectPtr entries = Make<CDictionaryObject>();
+    for (const auto& [key, value] : Entries(stream)) entries.AddEntry(key, value);
+    DropFirstFilters(entries, 1);
+    return entries;
+}
+
 } // namespace
 
 CObjectPtr CObjectTraverser::Traverse(const CObjectPtr& object) {
@@ -126,13 +133,11 @@ CObjectPtr CObjectCopier::Indirect(const CObjectPtr& object) {
 // The source's value goes as well: a page tree that is being walked refers to all pages, and would keep them.
 void CObjectCopier::CopyValue(const CIndirectPtr& source, CObjectLock lock) {
     const CIndirectPtr target = lock.GetObject();
-    target->SetValueObject(Traverse(source->GetValueObject()));
+    // It is always the first one. In the copy, the parameters of the others may have no value yet.
+    const bool losesFilter = source.IsStream() && HasForeignCryptFilter(source, *m_source, *m_target);
+    target->SetValueObject(Traverse(losesFilter ? WithoutFirstFilter(source) : source->GetValueObject()));
     target->SetStreamObject(Traverse(source->GetStreamObject()));
-    if (target.IsStream()) {
-        // It is always the first one.
-        if (HasForeignCryptFilter(target, *m_source, *m_target)) DropFirstFilters(target, 1);
-        FinishStream(target);
-    }
+    if (target.IsStream()) FinishStream(target);
     lock.Release();
     source->Unload();
     if (m_store) target->Store();

@@ -49,11 +49,14 @@ TEST(Copier, DropsCryptFiltersWithTheEncryption) {
                  {"/Filter[/Crypt]/DecodeParms[<</Name/Identity>>]", "", "4142"},
                  {"/Filter[/Crypt/AHx]/DecodeParms[<</Name/Identity>>null]", "AHx", "AB"},
                  {"/Filter[/Crypt/AHx]/DecodeParms<</Name/Identity>>", "AHx", "AB"},
-                 {"/Filter[/Crypt/AHx]/DecodeParms[<</Name/Other>>null]", "Crypt", "(none)"}};
+                 {"/Filter[/Crypt/AHx]/DecodeParms[<</Name/Other>>null]", "Crypt", "(none)"},
+                 // The copy of these parameters has no value before the stream is done.
+                 {"/Filter[/Crypt/LZW]/DecodeParms 3 0 R", "LZW", "h,"}};
     for (const auto& c : cases) {
         CFile source;
         ASSERT_TRUE(source.Open(MakeMemory(SpellFile(
-            {"<</Type/Catalog/S 2 0 R>>", "<<" + c.entries + "/Length 4>>\nstream\n4142\nendstream"}))));
+            {"<</Type/Catalog/P 3 0 R/S 2 0 R>>", "<<" + c.entries + "/Length 4>>\nstream\n4142\nendstream",
+             "[null<</Predictor 2/Columns 2/For 2 0 R>>]"}))));
         CFile target;
         ASSERT_TRUE(target.Create(BSE::MakeObject<BSE::CMemoryStream>()));
         const CObjectPtr copy = CObjectCopier(source, target).Copy(source.GetRoot())["S"];
