@@ -75,11 +75,10 @@ std::optional<CFileParser::StartXRef> CFileParser::FindStartXRef() {
     const auto last = ReadStartXRef(end);
     if (marker < 0 || (last && last->begin > marker)) ReportCode(PDF_E_EOF);
     if (last && !HasObjectOrSection(last->section)) {
-        // A longer file that stood here before may have left it. An update would have brought objects.
-        const auto older = ReadStartXRef(last->begin);
-        const bool isUpdate =
-            older && scanner.SetPos(last->begin) && scanner.FindLiteralBackward("obj") > older->begin;
-        if (older && !isUpdate && HasObjectOrSection(older->section)) return older;
+        // A longer file that stood here before may have left it. A linearized one has another, which says 0.
+        auto older = ReadStartXRef(last->begin);
+        if (older && older->section == 0) older = ReadStartXRef(older->begin);
+        if (older && HasObjectOrSection(older->section) && !HasUpdateBetween(*older, *last)) return older;
     }
     if (!last) ReportCode(PDF_E_STARTXREF);
     return last;
@@ -108,6 +107,21 @@ bool CFileParser::HasUpdateBehind(std::int64_t position) {
     const std::int64_t marker = scanner.SetPos(position) ? scanner.FindLiteral(kEndOfFile) : -1;
     return marker >= 0 && scanner.SetPos(marker + static_cast<std::int64_t>(kEndOfFile.size())) &&
            HasObjectOrSection(Tell());
+}
+
+// An update begins with an object or, behind foreign words, refers to an older section in its trailer; a
+// whole file has a header. What is left of a linearized file has neither: its last section is its oldest.
+bool CFileParser::HasUpdateBetween(const StartXRef& older, const StartXRef& last) {
+    if (HasUpdateBehind(older.end)) return true;
+    CScanner& scanner = GetScanner();
+    const auto find = [&](std::string_view text) {
+        return scanner.SetPos(last.begin) ? scanner.FindLiteralBackward(text) : -1;
+    };
+    if (find("%PDF-") > older.end) return true;
+    const std::int64_t object = find(" obj");
+    if (find("/Prev") < std::max(older.end, object) || !scanner.GetToken()) return false;
+    const auto isInteger = [&] { return scanner.GetToken() && scanner.GetType() == TTokenType::Integer; };
+    return isInteger() && !isInteger(); // that of an outline is a reference
 }
 
 bool CFileParser::ReadXRefSection(std::int64_t position, CXRefTable& table) {

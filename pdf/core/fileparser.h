@@ -62,6 +62,7 @@ public:
 private:
     [[nodiscard]] std::optional<StartXRef> ReadStartXRef(std::int64_t before);
     [[nodiscard]] bool HasObjectOrSection(std::int64_t position);
+    [[nodiscard]] bool HasUpdateBetween(const StartXRef& older, const StartXRef& last);
     bool ReadXRefTableFast(std::int64_t section, CXRefTable& table);
     bool ReadXRefTable(std::int64_t section, CXRefTable& table);
     std::int64_t GetTrueFirst(std::int64_t first, std::int64_t count);

@@ -65,6 +65,7 @@ TEST(DamagedFiles, NeverFallBackToAnOlderRevision) {
          Replace(Update(Update(kFile, "(x)"), "(new)"), "%%EOF", "", true)},
         {"the lines of an upload, and an update that counts them",
          Update("--upload\n\n" + kFile + "--upload--\n", "(new)")},
+        {"those lines, and another file", kFile + "--upload--\n" + SpellFile({"<<>>", "(new)", "3", "4"})},
     };
     for (const auto& c : cases) EXPECT_EQ(ReadObject(c.text, 2), "new") << c.what;
     EXPECT_EQ(ReadObject(Replace(updated, "2 0 obj", "2 0 oxj", true), 2), "") << "nothing is left of it";
@@ -85,6 +86,9 @@ TEST(DamagedFiles, AreNotChangedByLeftovers) {
         {"an update without its section", updated.substr(0, updated.rfind("xref\n0 1"))},
         {"many of them", kFile + "/X 1>>\nendobj\n2 0 obj\n(left over)" + kLong + "\nendobj\n"},
         {"the end of a longer file", kFile + "00 n \ntrailer\n<</Root 2 0 R>>\nstartxref\n99\n%%EOF\n"},
+        {"most of a longer, linearized file",
+         kFile + "/Prev 999>>\nstartxref\n0\n%%EOF\n2 0 obj\n<</Prev 1 0 R>>\nendobj\n"
+                 "xref\n0 1\n0000000000 65535 f \ntrailer\n<</Size 4>>\nstartxref\n99\n%%EOF\n"},
         {"a long update that is cut in its object", kFile + "2 0 obj\n(cut" + kLong, "old", false},
         {"no table, and a cut object", lost + "2 0 obj\n(cut", "old", false},
         {"no table, and a cut stream", lost + "2 0 obj\n<</Length 9>>stream\ncut", "old", false},
