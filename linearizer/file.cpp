@@ -206,12 +206,16 @@ bool PDFile::ReadSections() {
     return GetRoot() != 0;
 }
 
-// An update may leave out what an older trailer says, above all that the file is encrypted.
+// An update may leave out what an older trailer says, above all that the file is encrypted. Its title and
+// author are gone, though, where the newest trailer with a catalog doesn't name them.
 void PDFile::TakeTrailer(const PDValue& trailer) {
     const auto known = m_trailer.GetEntries();
     std::vector<PDEntry> entries(known.begin(), known.end());
-    for (const char* key : {"Root", "Encrypt", "Info", "ID"})
+    const auto take = [&](const char* key) {
         if (!m_trailer[key] && trailer[key]) entries.push_back({key, trailer[key]});
+    };
+    if (!m_trailer["Root"]) take("Info");
+    for (const char* key : {"Root", "Encrypt", "ID"}) take(key);
     if (entries.size() > known.size())
         m_trailer = PDValue::Dictionary(m_arena.Keep(std::span<const PDEntry>(entries)));
 }

@@ -373,4 +373,12 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
     ASSERT_TRUE(Linearize(Write("input.pdf", titled), GetPath("output.pdf")));
     EXPECT_NE(GetOutput("pdfinfo " + GetPath("output.pdf")).find("Plain"), titled.npos)
         << "an information dictionary in the trailer itself";
+
+    const std::size_t start = whole.rfind("startxref\n") + 10;
+    const std::string untitled = whole + "xref\n0 0\ntrailer\n<</Size 23/Root 1 0 R/Prev " +
+                                 whole.substr(start, whole.find('\n', start) - start) + ">>\nstartxref\n" +
+                                 std::to_string(whole.size()) + "\n%%EOF\n";
+    ASSERT_TRUE(Linearize(Write("input.pdf", untitled), GetPath("output.pdf")));
+    EXPECT_EQ(GetOutput("pdfinfo " + GetPath("output.pdf")).find("A title of its own"), titled.npos)
+        << "removed by an update";
 }
