@@ -325,7 +325,32 @@ void PDFile::FindObjects() {
         const auto number = PDParser(m_bytes, start, m_arena).ParseNumber();
         if (number && *number < GetNumberLimit(m_bytes.size()))
             m_found.insert_or_assign(static_cast<std::uint32_t>(*number), start); // the newest stands last
+        at = SkipStream(at);
     }
+}
+
+// From the keyword that begins an object to the end of its stream, if that is where it should be. What looks
+// like an object or a trailer in the data is that of an attached document.
+std::size_t PDFile::SkipStream(std::size_t keyword) {
+    constexpr std::size_t mostWhiteSpace = 8;
+    const std::string_view text = m_bytes.substr(0, m_bytes.find("obj", keyword + 3));
+    PDParser parser(text, keyword + 3, m_arena);
+    const PDValue length = parser.ParseValue()["Length"];
+    if (length.GetType() != PDType::Integer || !parser.SkipWord("stream")) return keyword;
+    const std::size_t start = FindDataStart(parser.GetPosition());
+    const auto size = static_cast<std::uint64_t>(std::max<std::int64_t>(length.GetInteger(), 0));
+    if (size > m_bytes.size() - start) return keyword;
+    const std::size_t end = start + static_cast<std::size_t>(size);
+    const std::string_view behind = m_bytes.substr(end, mostWhiteSpace + 9);
+    if (behind.find("endstream") == behind.npos) return keyword;
+    m_data.emplace_back(start, end);
+    return end;
+}
+
+bool PDFile::IsData(std::size_t position) const {
+    const auto next =
+        std::ranges::upper_bound(m_data, position, {}, [](const auto& data) { return data.first; });
+    return next != m_data.begin() && position < std::prev(next)->second;
 }
 
 // Without usable cross-references the objects themselves tell where everything is.
@@ -347,7 +372,7 @@ bool PDFile::Rebuild() {
     };
     std::string_view bytes = m_bytes;
     for (std::size_t at = bytes.rfind("trailer"); at != bytes.npos; at = bytes.rfind("trailer")) {
-        takeOfThisFile(PDParser(bytes, at + 7, m_arena).ParseValue());
+        if (!IsData(at)) takeOfThisFile(PDParser(bytes, at + 7, m_arena).ParseValue());
         bytes = bytes.substr(0, at); // none reaches into the next one, or many would take forever
     }
     for (const auto& [number, position] : found) {
@@ -440,14 +465,17 @@ std::optional<PDObj> PDFile::ParseObjectAt(std::size_t position) {
     object.value = parser.ParseValue();
     if (parser.HasFailed()) return std::nullopt;
     if (!object.value.IsDictionary() || !parser.SkipWord("stream")) return object;
-    // The end of the line belongs to the keyword (ISO 32000-1, 7.3.8.1).
-    std::size_t start = parser.GetPosition();
+    object.hasStream = true;
+    object.data = FindData(FindDataStart(parser.GetPosition()), object.value["Length"]);
+    return object;
+}
+
+// The end of the line belongs to the keyword (ISO 32000-1, 7.3.8.1).
+std::size_t PDFile::FindDataStart(std::size_t start) const {
     while (start < m_bytes.size() && (m_bytes[start] == ' ' || m_bytes[start] == '\t')) ++start;
     if (m_bytes.substr(start).starts_with('\r')) ++start;
     if (m_bytes.substr(start).starts_with('\n')) ++start;
-    object.hasStream = true;
-    object.data = FindData(start, object.value["Length"]);
-    return object;
+    return start;
 }
 
 // The declared length counts when the stream ends there; else the keyword that ends it.

@@ -97,6 +97,8 @@ private:
 
     // For damaged files: finds all objects without the help of cross-references.
     void FindObjects();
+    [[nodiscard]] std::size_t SkipStream(std::size_t keyword);
+    [[nodiscard]] bool IsData(std::size_t position) const;
     [[nodiscard]] bool Rebuild();
     [[nodiscard]] bool HasPages();
     [[nodiscard]] bool FindCatalog();
@@ -109,6 +111,7 @@ private:
     [[nodiscard]] PDObj* ReadObject(std::uint32_t number);
     [[nodiscard]] std::optional<PDObj> ReadPlain(std::uint32_t number, std::uint64_t position);
     [[nodiscard]] std::optional<PDObj> ParseObjectAt(std::size_t position);
+    [[nodiscard]] std::size_t FindDataStart(std::size_t start) const;
     [[nodiscard]] std::string_view FindData(std::size_t start, const PDValue& length);
     [[nodiscard]] std::optional<PDObj> ReadCompressed(std::uint32_t number, std::uint32_t stream,
                                                       std::uint32_t index);
@@ -129,8 +132,9 @@ private:
     std::vector<Entry> m_entries;
     std::deque<PDObj> m_objects;
     std::unordered_map<std::uint32_t, std::unique_ptr<ObjectStream>> m_objectStreams;
-    std::size_t m_decodedSize = 0;                          // of their texts
-    std::unordered_map<std::uint32_t, std::size_t> m_found; // by FindObjects
+    std::size_t m_decodedSize = 0;                           // of their texts
+    std::unordered_map<std::uint32_t, std::size_t> m_found;  // by FindObjects
+    std::vector<std::pair<std::size_t, std::size_t>> m_data; // what it skipped
 };
 
 } // namespace PDL

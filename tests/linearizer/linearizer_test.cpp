@@ -338,6 +338,10 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         {"rubbish in front", std::string(600, 'x') + whole},
         {"moved by an editor", replace("%PDF-1.7\n", "%PDF-1.7\r\n%more\r\n")},
         {"no cross-references", whole.substr(0, whole.find("xref\n"))},
+        {"an attached document, encrypted by its trailer, and no cross-references",
+         whole.substr(0, whole.find("xref\n")) + "23 0 obj\n" +
+             SpellStream("/Type/EmbeddedFile", SpellFile({"1", "2", "3", "4"}, "/Encrypt 4 0 R")) +
+             "\nendobj\n"},
         {"a length that leads back to itself", replace("<</Length ", "<</Length 9 0 R/Old ")},
         {"a length too short", replace("<</Length 2", "<</Length 1")},
         {"a length too long", replace("<</Length 2", "<</Length 72")},
