@@ -1,8 +1,31 @@
 #include "optimizer/pageannotations.h"
 
+#include "common/budget.h"
 #include "pdf/annotations/widget.h"
 
 namespace PDF {
+namespace {
+
+// What an action plays may be one of several clips, cut out of another clip, or left to a later action (ISO
+// 32000-1, 12.6.2 and 13.2). True when there is too much to look at.
+bool PlaysFile(const CObjectPtr& object, common::Budget& parts) {
+    if (!parts.Take(1) || object["EF"]) return true;
+    for (const CObjectPtr& element : Elements(object))
+        if (PlaysFile(element, parts)) return true;
+    for (const std::string_view key : {"Next", "R", "C", "D"}) // of the action, the rendition and the clip
+        if (const CObjectPtr part = object[key]; part && PlaysFile(part, parts)) return true;
+    return false;
+}
+
+bool PlaysFile(const CObjectPtr& screen) {
+    common::Budget parts(50);
+    if (PlaysFile(screen["A"], parts)) return true;
+    for (const auto& [event, action] : Entries(screen["AA"]))
+        if (PlaysFile(action, parts)) return true;
+    return false;
+}
+
+} // namespace
 
 bool IsSignedField(const CObjectPtr& field) {
     return field["FT"].IsName("Sig") && field["V"].IsDictionary();
@@ -19,7 +42,9 @@ bool IsSigned(const CAnnotation& annotation) {
 }
 
 bool HoldsFile(const CAnnotation& annotation) {
-    return annotation.GetObject()["FS"]["EF"] != nullptr;
+    const CObjectPtr& object = annotation.GetObject();
+    return object["FS"]["EF"] || object["Movie"]["F"]["EF"] || object["Sound"].IsStream() ||
+           object["RichMediaContent"]["Assets"] || (object["Subtype"].IsName("Screen") && PlaysFile(object));
 }
 
 std::uint32_t GetStripType(const CAnnotation& annotation) {

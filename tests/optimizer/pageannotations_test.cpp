@@ -23,6 +23,10 @@ TEST(PageAnnotations, BecomePartOfThePageWhenTheirKindIsStripped) {
     const std::string text = "/Subtype/Widget/FT/Tx";
     const std::string unsignedField = "/Subtype/Widget/FT/Sig";
     const std::string signedField = "/Subtype/Widget/Parent<</FT/Sig/V<</Filter/F>>>>";
+    const std::string file = "<</F(a)/EF<</F 5 0 R>>>>";
+    const std::string clip = "<</S/MCD/D" + file + ">>";
+    const std::string film = "<</S/Rendition/AN 4 0 R/R<</S/MR/C" + clip + ">>>>";
+    const std::string section = "<</S/Rendition/R<</S/SR/R[<</S/MR/C<</S/MCS/D" + clip + ">>>>]>>>>";
     for (const auto& [annotation, strip, fate, code, drawsSignatures, catalog] : {
              Case{text, eStripLinks | eStripAnnots, "kept"},
              Case{text, eStripForms, "drawn"},
@@ -33,9 +37,19 @@ TEST(PageAnnotations, BecomePartOfThePageWhenTheirKindIsStripped) {
              Case{"/Subtype/Stamp/F 2", eStripForms | eStripLinks, "kept"}, // hidden
              Case{"/Subtype/Stamp/F 36", eStripForms, "kept"},              // on paper only
              Case{"/Subtype/Stamp/F 2", eStripAnnots, "gone"},
-             Case{"/Subtype/FileAttachment/FS<</F(a)/EF<</F 5 0 R>>>>", eStripAnnots, "kept",
-                  PDF_OPT_E_ANNOTAPPEAR},
+             Case{"/Subtype/FileAttachment/FS" + file, eStripAnnots, "kept", PDF_OPT_E_ANNOTAPPEAR},
              Case{"/Subtype/FileAttachment/FS<</F(elsewhere)>>", eStripAnnots, "drawn"},
+             Case{"/Subtype/Movie/Movie<</F" + file + ">>", eStripAnnots, "kept", PDF_OPT_E_ANNOTAPPEAR},
+             Case{"/Subtype/Movie/Movie<</F<</F(elsewhere)>>>>", eStripAnnots, "drawn"},
+             Case{"/Subtype/Sound/Sound 5 0 R", eStripAnnots, "kept", PDF_OPT_E_ANNOTAPPEAR},
+             Case{"/Subtype/RichMedia/RichMediaContent<</Assets<</Names[(a)" + file + "]>>>>", eStripAnnots,
+                  "kept", PDF_OPT_E_ANNOTAPPEAR},
+             Case{"/Subtype/Screen/A" + film, eStripAnnots, "kept", PDF_OPT_E_ANNOTAPPEAR},
+             Case{"/Subtype/Screen/AA<</PV" + section + ">>", eStripAnnots, "kept", PDF_OPT_E_ANNOTAPPEAR},
+             Case{"/Subtype/Screen/A<</S/JavaScript/Next[" + film + "]>>", eStripAnnots, "kept",
+                  PDF_OPT_E_ANNOTAPPEAR},
+             Case{"/Subtype/Screen/A<</S/GoTo/D[3 0 R/Fit]>>", eStripAnnots, "drawn"},
+             Case{"/Subtype/Screen", eStripAnnots, "drawn"},
              Case{unsignedField, 0, "kept"},
              Case{unsignedField, eStripForms, "gone"},
              Case{signedField, 0, "gone", PDF_OPT_W_RMSIGANNOT},
