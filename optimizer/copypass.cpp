@@ -122,8 +122,8 @@ bool CCopyPass::IsGone(const CObjectPtr& object) const {
            GetTarget().GetCopyMap().FindMappedObject(object.GetFile(), object.GetObjNumber()) == m_gone;
 }
 
-void CCopyPass::SetGone(const CObjectPtr& object) const {
-    GetTarget().GetCopyMap().SetMappedNumber(&GetSource(), object.GetObjNumber(), m_gone.GetObjNumber());
+void CCopyPass::SetGone(std::uint32_t number) const {
+    GetTarget().GetCopyMap().SetMappedNumber(&GetSource(), number, m_gone.GetObjNumber());
 }
 
 CObjectPtr CCopyPass::Dictionary(const CObjectPtr& dictionary) {
@@ -192,21 +192,32 @@ void CCopyPass::PreparePages() {
     m_gone = GetTarget().NewObject();
     GetInput().RenewContentBudget();
     CFieldWalk walk;
+    std::vector<std::uint32_t> gone;
     for (int number = 1; number <= GetInput().GetPageCount(); ++number) {
         const CPage page = GetInput().GetPage(number);
         m_content.AddPage(page);
         const CPageAnnotations annotations(GetInput(), number, m_options, m_analysis);
-        for (const CObjectPtr& annotation : annotations.gone) SetGone(annotation);
+        for (const CObjectPtr& annotation : annotations.gone) gone.push_back(annotation.GetObjNumber());
         for (const auto& [i, isPicture] : annotations.kept)
-            walk.liveWidgets.insert(page.GetObject()["Annots"][i].GetObjNumber());
+            if (!isPicture) walk.AddLive(page.GetObject()["Annots"][i]);
         m_hasLostSignatures |= annotations.hasSignatures;
     }
+    // One may stay on another page, or be the field of widgets that stay.
+    for (const std::uint32_t number : gone)
+        if (!walk.live.contains(number)) SetGone(number);
     // Usage rights are a signature that belongs to no field (ISO 32000-1, 12.8.4).
     for (const auto& [kind, signature] : Entries(GetInput().GetCatalog()["Perms"]))
         m_hasLostSignatures |= signature.IsDictionary();
     const CObjectPtr fields = GetInput().GetAcroForm()["Fields"];
     for (int i = 0; i < fields.GetSize(); ++i)
         if (SortField(fields[i], {}, {}, walk)) m_keptFields.push_back(i);
+}
+
+// Widgets inherit from the fields above them, whether or not the form lists these. In damaged forms that may
+// lead round in a ring.
+void CCopyPass::CFieldWalk::AddLive(CObjectPtr annotation) {
+    while (annotation && (live.insert(annotation.GetObjNumber()).second || !annotation.IsIndirect()))
+        annotation = annotation["Parent"];
 }
 
 // False when the field goes: it is signed, or nothing below it stays. A stripped form lives on in the widgets
@@ -218,7 +229,7 @@ bool CCopyPass::SortField(const CObjectPtr& field, CObjectPtr type, CObjectPtr v
     if (number != 0 && !walk.seen.insert(number).second) return !IsGone(field);
     if (const CObjectPtr own = field["FT"]) type = own;
     if (const CObjectPtr own = field["V"]) value = own;
-    bool isKept = false;
+    bool isKept = number != 0 && walk.live.contains(number);
     const CObjectPtr kids = field["Kids"];
     const bool hasKids = kids.GetSize() > 0;
     if (hasKids && !level.Ok()) return true; // something below may need it
@@ -226,11 +237,14 @@ bool CCopyPass::SortField(const CObjectPtr& field, CObjectPtr type, CObjectPtr v
     if (!hasKids) {
         const bool isSigned = type.IsName("Sig") && value.IsDictionary();
         m_hasLostSignatures |= isSigned;
-        isKept =
-            !IsGone(field) && !isSigned && (!IsStripped(eStripForms) || walk.liveWidgets.contains(number));
+        isKept = !IsGone(field) && !isSigned && (!IsStripped(eStripForms) || walk.live.contains(number));
     }
-    if (!isKept) SetGone(field);
-    return isKept;
+    if (!isKept) {
+        SetGone(number);
+        return false;
+    }
+    if (IsGone(field)) GetTarget().GetCopyMap().UnmapObject(&GetSource(), field);
+    return true;
 }
 
 CObjectPtr CCopyPass::CopyAnnotations(const CObjectPtr& annotations) {

@@ -39,7 +39,9 @@ private:
     template <typename Copier>
     class CBranchCopier;
     struct CFieldWalk {
-        std::unordered_set<std::uint32_t> liveWidgets;
+        void AddLive(CObjectPtr annotation);
+
+        std::unordered_set<std::uint32_t> live; // annotations that stay, and the fields above them
         std::unordered_set<std::uint32_t> seen;
         int depth = 0;
     };
@@ -63,7 +65,7 @@ private:
     [[nodiscard]] bool IsLeftOut(const CObjectPtr& dictionary, std::string_view key) const;
     [[nodiscard]] bool IsRemovedPage(const CObjectPtr& object) const;
     [[nodiscard]] bool IsGone(const CObjectPtr& object) const;
-    void SetGone(const CObjectPtr& object) const;
+    void SetGone(std::uint32_t number) const;
     void PreparePages();
     bool SortField(const CObjectPtr& field, CObjectPtr type, CObjectPtr value, CFieldWalk& walk);
     [[nodiscard]] CObjectPtr CopyAnnotations(const CObjectPtr& annotations);

@@ -193,6 +193,37 @@ TEST(PageAnnotations, StayAliveWhenNothingDrawsThem) {
     EXPECT_FALSE(form["XFA"]);
 }
 
+// The same field and its check box stand on a page with a mistake and on a sound one.
+TEST(PageAnnotations, KeepTheFieldsAboveThemAlive) {
+    const struct {
+        std::string_view kids;
+        std::string_view parent;
+        std::string_view fields;
+    } cases[] = {
+        {"/Kids[7 0 R]", "/Parent 6 0 R", "6 0 R"},
+        {"/Kids[7 0 R]", "", "6 0 R"},
+        {"/Kids[9 0 R]", "/Parent 6 0 R", "6 0 R"}, // another one
+        {"/Kids[7 0 R]", "/Parent 6 0 R", ""},
+    };
+    for (const auto& [kids, parent, fields] : cases) {
+        CSaved saved(
+            {"/Contents 5 0 R/Annots[6 0 R 7 0 R]", "/Annots[6 0 R 7 0 R]"},
+            {SpellStream("", "1 w Q 7 0 0 re f"),
+             "<</Subtype/Widget/FT/Btn/T(t)/V/b/Rect[0 0 0 0]" + std::string(kids) + ">>",
+             "<</Subtype/Widget/AS/b/Rect[0 0 9 9]/AP<</N<</b 8 0 R>>>>" + std::string(parent) + ">>",
+             Form("", "0 0 9 9 re f"), "<</Subtype/Widget/Parent 6 0 R/Rect[0 0 9 9]>>"},
+            [](COptions& options) { options.strip = eStripForms; },
+            "/AcroForm<</Fields[" + std::string(fields) + "]>>");
+        const CObjectPtr annotations = saved.GetPage(1)["Annots"];
+        ASSERT_EQ(annotations.GetSize(), 1) << kids << parent << fields;
+        EXPECT_TRUE(annotations[0]["AP"]) << kids << parent << fields;
+        EXPECT_EQ(annotations[0]["Parent"]["V"].IsName("b"), !parent.empty()) << kids << parent << fields;
+        const CObjectPtr field = saved.GetDocument().GetAcroForm()["Fields"][0];
+        EXPECT_EQ(field["V"].IsName("b"), !fields.empty()) << kids << parent << fields;
+        EXPECT_FALSE(saved.GetPage(2)["Annots"]) << kids << parent << fields;
+    }
+}
+
 // Some readers show nothing behind a mistake, and with a q in front of the page a stray Q would undo more. So
 // the picture of a signature becomes a note, which the structure doesn't know.
 TEST(PageAnnotations, StayAliveOnPagesWithMistakes) {
