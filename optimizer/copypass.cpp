@@ -229,17 +229,15 @@ bool CCopyPass::SortField(const CObjectPtr& field, CObjectPtr type, CObjectPtr v
     if (number != 0 && !walk.seen.insert(number).second) return !IsGone(field);
     if (const CObjectPtr own = field["FT"]) type = own;
     if (const CObjectPtr own = field["V"]) value = own;
+    const bool isSigned = type.IsName("Sig") && value.IsDictionary();
+    m_hasLostSignatures |= isSigned;
     bool isKept = number != 0 && walk.live.contains(number);
     const CObjectPtr kids = field["Kids"];
     const bool hasKids = kids.GetSize() > 0;
     if (hasKids && !level.Ok()) return true; // something below may need it
     for (int i = 0; hasKids && i < kids.GetSize(); ++i) isKept |= SortField(kids[i], type, value, walk);
-    if (!hasKids) {
-        const bool isSigned = type.IsName("Sig") && value.IsDictionary();
-        m_hasLostSignatures |= isSigned;
-        isKept = !IsGone(field) && !isSigned && (!IsStripped(eStripForms) || walk.live.contains(number));
-    }
-    if (!isKept) {
+    if (!hasKids) isKept = !IsGone(field) && (!IsStripped(eStripForms) || walk.live.contains(number));
+    if (isSigned || !isKept) { // a signed one may be its own kid
         SetGone(number);
         return false;
     }

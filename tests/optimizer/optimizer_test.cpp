@@ -359,6 +359,8 @@ TEST(Optimizer, KeepsFormsWithoutSignedFields) {
              Case{"/Fields[" + parent + "]", "p", PDF_OPT_W_RMSIGANNOT},
              Case{"/Fields[" + signedField + "]", "-", PDF_OPT_W_RMSIGANNOT},
              Case{"/Fields[" + signedParent + "]", "-", PDF_OPT_W_RMSIGANNOT},
+             Case{"/Fields[4 0 R]", "-", PDF_OPT_W_RMSIGANNOT},
+             Case{"/Fields[5 0 R]", "o", 0},
              Case{"/Fields[]/DR<<>>", "-", 0},
              Case{"/DR<<>>", "-", 0},
              Case{"/Fields[]/XFA(x)", "", 0},
@@ -369,7 +371,9 @@ TEST(Optimizer, KeepsFormsWithoutSignedFields) {
         errors.SetReportLevel(BSE::ReportLevel::RecordOnly);
         COptimizer optimizer(&errors);
         ASSERT_TRUE(optimizer.Open(MakeMemory(
-            SpellFile({"<</Pages 2 0 R/AcroForm<<" + form + ">>>>", "<</Kids[3 0 R]>>", "<</Type/Page>>"}))));
+            SpellFile({"<</Pages 2 0 R/AcroForm<<" + form + ">>>>", "<</Kids[3 0 R]>>", "<</Type/Page>>",
+                       "<</T(s)/FT/Sig/V<</Filter/F>>/Kids[4 0 R]>>", // their own kids
+                       "<</T(o)/FT/Tx/Kids[5 0 R]>>"}))));
         CDocument copy;
         ASSERT_TRUE(copy.Open(Save(optimizer)));
         const CObjectPtr found = copy.GetAcroForm();
