@@ -134,9 +134,10 @@ bool CFileReader::IsLinearized() {
 
 void CFileReader::TakeTrailer(const CObjectPtr& trailer, bool isLinearized) {
     CFileParts::Trailer& ours = m_file.GetParts().trailer;
+    // A title and an author that the newest trailer with a catalog doesn't name were removed.
+    if (!ours.info && !ours.root) ours.info = trailer["Info"];
     if (!ours.root) ours.root = trailer["Root"];
     if (!ours.encrypt) ours.encrypt = trailer["Encrypt"];
-    if (!ours.info) ours.info = trailer["Info"];
     const CObjectPtr id = trailer["ID"];
     if (!m_id) m_id = id;
     if (!id.IsArray() || id.GetSize() == 0) return;

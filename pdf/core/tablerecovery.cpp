@@ -94,8 +94,8 @@ CTableRecovery::Trailer CTableRecovery::FindTrailer() {
         const CObjectPtr trailer = parser.ParseDictionary();
         const CObjectPtr id = result.dictionary["ID"];
         if (id && trailer["ID"] && id[0].GetString() != trailer["ID"][0].GetString()) break;
-        if (!result.info) result.info = trailer["Info"];
         if (!result.dictionary) {
+            if (!result.info) result.info = trailer["Info"];
             if (trailer["Root"].IsIndirect()) result.dictionary = trailer;
             continue;
         }

@@ -71,6 +71,16 @@ TEST(DamagedFiles, NeverFallBackToAnOlderRevision) {
     EXPECT_EQ(ReadObject(Replace(updated, "2 0 obj", "2 0 oxj", true), 2), "") << "nothing is left of it";
 }
 
+TEST(DamagedFiles, DoNotBringBackATitleThatAnUpdateRemoved) {
+    const std::string updated =
+        Update(SpellFile({"<</Title(Secret)/Pages 2 0 R>>", "(old)", "3"}, "/Info 1 0 R"), "(new)");
+    for (const std::string& text : {updated, Replace(updated, "startxref\n", "startxref\n9", true)}) {
+        CFile file;
+        ASSERT_TRUE(file.Open(MakeMemory(text)));
+        EXPECT_FALSE(file.GetInfo());
+    }
+}
+
 // Programs write over longer files and leave their ends; saves and transfers break off.
 TEST(DamagedFiles, AreNotChangedByLeftovers) {
     const std::string updated = Update(kFile, "(new)");
