@@ -43,7 +43,7 @@ bool IsSigned(const CAnnotation& annotation) {
 
 bool HoldsFile(const CAnnotation& annotation) {
     const CObjectPtr& object = annotation.GetObject();
-    return object["FS"]["EF"] || object["Movie"]["F"]["EF"] || object["Sound"].IsStream() ||
+    return object["FS"]["EF"] || object["Movie"]["F"]["EF"] || object["Sound"].IsStream() || object["3DD"] ||
            object["RichMediaContent"]["Assets"] || (object["Subtype"].IsName("Screen") && PlaysFile(object));
 }
 

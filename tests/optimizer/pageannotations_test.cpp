@@ -42,6 +42,7 @@ TEST(PageAnnotations, BecomePartOfThePageWhenTheirKindIsStripped) {
              Case{"/Subtype/Movie/Movie<</F" + file + ">>", eStripAnnots, "kept", PDF_OPT_E_ANNOTAPPEAR},
              Case{"/Subtype/Movie/Movie<</F<</F(elsewhere)>>>>", eStripAnnots, "drawn"},
              Case{"/Subtype/Sound/Sound 5 0 R", eStripAnnots, "kept", PDF_OPT_E_ANNOTAPPEAR},
+             Case{"/Subtype/3D/3DD 5 0 R", eStripAnnots, "kept", PDF_OPT_E_ANNOTAPPEAR},
              Case{"/Subtype/RichMedia/RichMediaContent<</Assets<</Names[(a)" + file + "]>>>>", eStripAnnots,
                   "kept", PDF_OPT_E_ANNOTAPPEAR},
              Case{"/Subtype/Screen/A" + film, eStripAnnots, "kept", PDF_OPT_E_ANNOTAPPEAR},
