@@ -115,8 +115,8 @@ protected:
     virtual void AbandonPath() { EndPath(); }
 
     virtual void PaintShading(std::string_view) {}
-    // An indirect object that belongs to no file: the dictionary with its short keys, and the data. Only the
-    // filters that code images are left in place.
+    // An indirect object that belongs to no file: the dictionary with its short keys, and the data. Filters
+    // that code images are left in place, and others where the data have no end without them.
     virtual void DrawInlineImage(const CObjectPtr&) {}
     // Finds the XObject and, unless its layer is hidden, passes it on to one of the two below.
     virtual void DoXObject(std::string_view name);

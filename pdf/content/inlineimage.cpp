@@ -81,6 +81,9 @@ private:
 
     void ReadData(std::size_t plainSize);
     [[nodiscard]] bool Decode(std::size_t plainSize);
+    [[nodiscard]] BSE::CObjectPtr<BSE::CDecodeFilter> CreateDecoder(const BSE::CByteStreamPtr& source,
+                                                                    std::size_t index, std::size_t plainSize);
+    [[nodiscard]] bool HasOwnEnd(std::size_t index, std::size_t plainSize);
     [[nodiscard]] bool DecodeRest(BSE::CDecodeFilter& filter, std::size_t plainSize);
     void ChargeFor(std::int64_t size, std::size_t plainSize);
     [[nodiscard]] Bytes GetContent(std::size_t end) const;
@@ -294,15 +297,12 @@ bool CReader::Decode(std::size_t plainSize) {
         const std::string_view name = m_filters[i].name.GetName();
         const bool isImageFilter = BSE::FindFilter(name).isForImages;
         if (isImageFilter && i > 0) {
-            KeepFiltersFrom(i);
+            m_isVerbatim = !HasOwnEnd(i, plainSize);
+            if (!m_isVerbatim) KeepFiltersFrom(i);
             return true;
         }
-        const BSE::CByteStreamPtr decoded =
-            CreateDecodeFilter(source, name, m_image, m_filters[i].parameters);
-        auto* filter = dynamic_cast<BSE::CDecodeFilter*>(decoded.Get());
-        if (!filter || !filter->IsValid()) {
-            // Some decoders have read all of an image before they give it up.
-            if (filter) ChargeFor(filter->GetLength(), plainSize);
+        const auto filter = CreateDecoder(source, i, plainSize);
+        if (!filter) {
             BSE::Trace(BSE::TraceSeverity::Error, kTag, "Error decoding inline image");
             return false;
         }
@@ -321,6 +321,30 @@ bool CReader::Decode(std::size_t plainSize) {
     }
     KeepFiltersFrom(m_filters.size());
     return true;
+}
+
+// Null when the data aren't the filter's.
+BSE::CObjectPtr<BSE::CDecodeFilter> CReader::CreateDecoder(const BSE::CByteStreamPtr& source,
+                                                           std::size_t index, std::size_t plainSize) {
+    const auto& [name, parameters] = m_filters[index];
+    const BSE::CByteStreamPtr decoded = CreateDecodeFilter(source, name.GetName(), m_image, parameters);
+    const BSE::CObjectPtr filter(dynamic_cast<BSE::CDecodeFilter*>(decoded.Get()));
+    if (!filter || filter->IsValid()) return filter;
+    ChargeFor(filter->GetLength(), plainSize); // some have read all of an image before they give it up
+    return {};
+}
+
+// Whether the data of an image filter may stand without the filters in front of it. Where they are cut short,
+// or fax data lack the codes that end them, readers run on into the content behind them.
+bool CReader::HasOwnEnd(std::size_t index, std::size_t plainSize) {
+    if (!m_filters[index].parameters["EndOfBlock"].GetBoolean(true)) return false;
+    const auto data = BSE::MakeObject<BSE::CBufferStream>();
+    data->GetBuffer() = m_data;
+    data->GetBuffer().push_back('\n');
+    const BSE::CByteStreamPtr source = BSE::MakeObject<CDataWithoutEnd>(data);
+    const auto filter = CreateDecoder(source, index, plainSize);
+    return filter && DecodeRest(*filter, plainSize) &&
+           static_cast<std::size_t>(source->GetPos()) <= m_data.size();
 }
 
 // Moves the source behind the coded data. These may hold far more samples than the image has.

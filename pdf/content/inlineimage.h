@@ -9,7 +9,8 @@ namespace PDF {
 
 struct CInlineImage {
     // Belongs to no file. Short keys; the data have gone through the general filters, and only filters that
-    // code images remain. Empty when there is no image at all.
+    // code images remain, unless the others alone tell where the data end. Empty when there is no image at
+    // all.
     CObjectPtr object;
     // What the dictionary asks for and what there was; the rest is zero. Both 0 for coded images.
     std::size_t expectedSize = 0;

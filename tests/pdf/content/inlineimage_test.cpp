@@ -88,6 +88,42 @@ TEST(InlineImage, EndsWhereItsDataEnd) {
     }
 }
 
+// Readers would take the text behind data without an end for more of them.
+TEST(InlineImage, KeepsTheFilterThatAloneTellsTheEnd) {
+    struct Case {
+        std::string_view filter;
+        std::string_view dictionary;
+        std::string_view parameters;
+        std::size_t lost; // bytes at the end of the data
+        bool staysOutside;
+    };
+    const Case cases[] = {
+        {"DCT", "/BPC 8 /CS /G", "", 0, false},
+        {"DCT", "/BPC 8 /CS /G", "", 2, true}, // the end marker alone
+        {"DCT", "/BPC 8 /CS /G", "", 100, true},
+        {"CCF", "/IM true", "/K -1 /Columns 32", 0, false},
+        {"CCF", "/IM true", "/K -1 /Columns 32", 3, true},
+        {"CCF", "/IM true", "/K -1 /Columns 32 /Rows 32 /EndOfBlock false", 0, true},
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(std::string(test.filter) + " " + std::string(test.parameters) + " " +
+                     std::to_string(test.lost));
+        const std::string parameters = "<<" + std::string(test.parameters) + ">>";
+        const std::string entries = "/W 32 /H 32 " + std::string(test.dictionary);
+        const PDF::CObjectPtr image = ParseResources("<<" + entries + " /DP " + parameters + ">>");
+        std::string data = Encode(MakeSamples(test.filter == "DCT" ? 1024 : 128), test.filter, image);
+        data.resize(data.size() - test.lost);
+        const std::string outside = Encode(data, "AHx", image);
+        const CResult result("BI " + entries + " /F [/AHx /" + std::string(test.filter) + "] /DP [null " +
+                             parameters + "] ID " + outside + "\nEI 5 w");
+        EXPECT_EQ(result.recorder.log, "image\nwidth 5\n");
+        ASSERT_EQ(result.recorder.images.size(), 1u);
+        const PDF::CObjectPtr& found = result.recorder.images[0];
+        EXPECT_EQ(found["F"].GetSize(), test.staysOutside ? 2 : 0);
+        EXPECT_TRUE(ReadAll(found.GetStream()) == (test.staysOutside ? outside : data));
+    }
+}
+
 TEST(InlineImage, IsReadWhateverIsWrongWithIt) {
     struct Case {
         std::string_view content;
