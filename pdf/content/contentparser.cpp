@@ -125,6 +125,7 @@ bool CContentParser::Parse(CParserContext& context) {
         WeighMistakes(*operation, wasUnclear);
         DropOperands();
     }
+    m_hasMistake |= m_scanner.HasPartedEscape();
     m_isBalanced &= !m_isPathOpen && !m_isClipOpen && !m_isInText && CountOpenStates() == 0 &&
                     CountOpenMarks() == 0 && !m_isUnclear && m_operands.empty();
     if (m_isPathOpen) {

@@ -29,6 +29,7 @@ void CContentScanner::SetData(std::span<const unsigned char> data, std::vector<s
     m_copies.clear();
     m_ends = std::move(ends);
     m_hasMistake = false;
+    m_hasPartedEscape = false;
 }
 
 TTokenType CContentScanner::GetToken(COperand& token) {
@@ -150,6 +151,7 @@ void CContentScanner::ReadLiteralString(COperand& token) {
         if (byte == '\\') {
             needsCopy = true;
             if (++m_next == m_end) break;
+            m_hasPartedEscape |= std::ranges::binary_search(m_ends, m_next - m_begin);
         } else if (byte == '(') {
             ++depth;
         } else if (byte == ')' && --depth == 0) {

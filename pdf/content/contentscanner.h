@@ -29,6 +29,9 @@ public:
     // token or spelt like "--5"; a name ended within an escape; or a byte began nothing: each reader makes
     // something else of these.
     [[nodiscard]] bool TakeMistake() { return std::exchange(m_hasMistake, false); }
+    // A string of which one stream ended with a backslash: readers that put nothing between the streams may
+    // see its end in another place, and operators within it.
+    [[nodiscard]] bool HasPartedEscape() const { return m_hasPartedEscape; }
     // Forgets the texts that needed a copy.
     void ReleaseTexts() { m_copies.clear(); }
 
@@ -52,6 +55,7 @@ private:
     // Some readers put white space between the streams of a page, and others don't.
     std::vector<std::int64_t> m_ends;
     bool m_hasMistake = false;
+    bool m_hasPartedEscape = false;
 };
 
 } // namespace PDF

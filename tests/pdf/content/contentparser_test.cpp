@@ -211,6 +211,7 @@ TEST(ContentParser, TellsMistakesFromHabits) {
                                   "Q", "Q q Q 0 g", "/P BMC q Q Q EMC", "4 J"})
         EXPECT_FALSE(hasMistake({painting + " " + end})) << end;
     EXPECT_TRUE(hasMistake({"BT (a", "b) Tj ET"}));
+    EXPECT_TRUE(hasMistake({"BT (a\\", "(b) Tj (c) Tj ET" + painting})); // all of it one string, to some
     EXPECT_TRUE(hasMistake({"BT <61", "62> Tj ET"}));
     EXPECT_TRUE(hasMistake({"BT [(a)1", "2(b)] TJ ET"}));
     EXPECT_FALSE(hasMistake({"BT [(a)1", "(b)] TJ", "ET q", "q 1", " w 1", "w" + painting}));
