@@ -111,6 +111,14 @@ bool CContentParser::IsUnclear(const COperator& operation) const {
         return !std::ranges::all_of(m_arguments.subspan(1, m_arguments.size() - 2), [](const COperand& item) {
             return item.IsNumber() || item.type == TTokenType::String;
         });
+    case Opm:
+    case Opl:
+    case OpTz:
+    case OpRG:
+    case Oprg:
+    case OpK:
+    case Opk:
+        return m_operands.size() > m_arguments.size(); // one reader skips them behind anything left over
     default:
         return false;
     }
