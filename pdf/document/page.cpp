@@ -36,8 +36,11 @@ CObjectPtr CPage::GetInheritedAttribute(const CObjectPtr& page, std::string_view
 }
 
 CRect CPage::GetMediaBox() const {
-    const CObjectPtr box = GetAttribute("MediaBox");
-    return box.IsArray() && box.GetSize() == 4 ? CRect(box) : kDefaultPageBox;
+    const CObjectPtr array = GetAttribute("MediaBox");
+    if (!array.IsArray() || array.GetSize() != 4) return kDefaultPageBox;
+    const CRect box(array);
+    const bool hasArea = box.x1 < box.x2 && box.y1 < box.y2;
+    return hasArea ? box : kDefaultPageBox;
 }
 
 CRect CPage::GetCropBox() const {

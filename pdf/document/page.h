@@ -20,6 +20,7 @@ public:
         return GetInheritedAttribute(GetObject(), key);
     }
 
+    // Never without an area: readers show such a page as large as one without a box.
     [[nodiscard]] CRect GetMediaBox() const;
     // The part of it inside the media box; upside down when there is none.
     [[nodiscard]] CRect GetCropBox() const;
