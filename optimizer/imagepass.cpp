@@ -4,6 +4,7 @@
 #include "base/trace.h"
 #include "common/checked.h"
 #include "optimizer/datasize.h"
+#include "optimizer/storeddata.h"
 #include "pdf/core/streamobject.h"
 #include "pdf/core/values.h"
 #include "pdf/images/bitonal.h"
@@ -195,6 +196,7 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
     work.allowed = GetAllowed(m_options, work.image);
     work.sourceMask = work.image.GetMaskImage();
     if (!CanAfford(work)) return {};
+    if (work.allowed != 0) StoreAsItWouldStay(work);
     SimplifyMasks(work);
     CWork changed = work;
     std::optional<CCodedImage> coded;
@@ -226,6 +228,26 @@ bool CImagePass::CanAfford(CWork& work) {
     if (samples <= m_samples.GetRest()) return m_samples.Take(samples);
     m_isIncomplete = true;
     return false;
+}
+
+// Plain data and weak filters don't stay: whatever is made of the image has to be smaller than what the copy
+// pass would make of them. Photographs keep theirs for now. They are larger without loss in any case, and it
+// takes long to find out how much.
+void CImagePass::StoreAsItWouldStay(CWork& work) {
+    constexpr std::uint64_t mostGrowth = 2; // of JPEG data, when the colours are converted for print
+    CImage& image = work.image;
+    const CIndirectPtr object = image.GetObject().GetIndirect();
+    if (work.source != eComprRaw && work.source != eComprLZW && work.source != eComprUnknown)
+        return UndoWeakFilters(object, m_samples);
+    // In Flate where JPEG can't hold it.
+    std::optional<CCodedImage> stored = EncodeSmallest(image, GetCodings(work.use, GetBit(eComprJPEG)),
+                                                       std::numeric_limits<std::uint64_t>::max());
+    if (stored && stored->compression == eComprJPEG)
+        stored =
+            EncodeSmallest(image, GetCodings(work.use, GetBit(eComprFlate)), mostGrowth * stored->GetSize());
+    if (!stored || stored->GetSize() >= GetSizeWithEntries(image.GetObject())) return;
+    EnterCoding(image, *stored);
+    object->SetStreamObject(Make<CStreamObject>(stored->data));
 }
 
 // A form takes no space on the page, and whatever refers to the image finds something to draw.
@@ -430,12 +452,11 @@ CImageCodings CImagePass::GetCodings(const CImageRecord& use, std::uint32_t allo
 // Returns what ScaleAndEncode does, and fills `work.layers`.
 std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     std::uint32_t allowed = work.allowed;
-    const std::uint32_t present = GetBit(work.source);
     const bool isKept = (allowed & kKeepCompression) != 0;
     const bool mayStay = !m_options.forceRecompression &&
-                         (isKept || !m_options.forceCompressionTypes || (allowed & present) != 0);
+                         (isKept || !m_options.forceCompressionTypes || (allowed & GetBit(work.source)) != 0);
     if (mayStay && !work.isChanged && m_options.imageStratConserv) return {};
-    if (isKept) allowed |= present;
+    if (isKept) allowed |= GetBit(original.GetCompression());
     if (work.isOneColor) allowed = GetBit(eComprRaw);
     // Some readers pass over a matte there.
     if (original.GetObject()["SMask"]["Matte"]) allowed &= ~GetBit(eComprJPEG2000);

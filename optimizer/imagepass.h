@@ -49,6 +49,7 @@ private:
     struct CWork;
 
     [[nodiscard]] bool CanAfford(CWork& work);
+    void StoreAsItWouldStay(CWork& work);
     [[nodiscard]] CObjectPtr WriteEmptyForm(const CObjectPtr& image);
     [[nodiscard]] CImage MakeCopy(const CObjectPtr& image) const;
     void SimplifyMasks(CWork& work);

@@ -60,8 +60,9 @@ int Count(const std::string& text, std::string_view part) {
     return count;
 }
 
-// Only its colours tell this one from paper.
+// Only its colours tell this one from paper. Without its grain it would take next to nothing in Flate.
 std::string MakeColoredCloth() {
+    const std::vector<unsigned char> noise = MakeNoise(std::uint64_t{kSide} * kSide * 3);
     std::string samples;
     for (int y = 0; y < kSide; ++y)
         for (int x = 0; x < kSide; ++x) {
@@ -70,6 +71,7 @@ std::string MakeColoredCloth() {
                        : (x / 2 + y / 2) % 2 ? "\xF0\xDC\x3C"
                                              : "\x78\xF0\xFF";
         }
+    for (std::size_t i = 0; i < samples.size(); ++i) samples[i] ^= static_cast<char>(noise[i] & 3);
     return samples;
 }
 
@@ -131,7 +133,8 @@ TEST(ImageLayers, ScansAreDrawnInLayersWhereTheseAreSmallest) {
         SCOPED_TRACE(name);
         CSaved saved({kPage}, {SpellStream("", content), image, rgb, lab, softMask}, [](COptions& options) {
             SplitScans(options);
-            options.mrcPictCompression = eComprLZW; // what is only copied gets Flate
+            options.mrcPictCompression = eComprLZW; // what is only copied gets Flate, and takes less
+            options.forceRecompression = true;
         });
         EXPECT_EQ(Count(saved.GetContent(1), " Do"), drawn) << saved.GetContent(1);
         const CObjectPtr foreground = saved.GetPage(1)["Resources"]["XObject"]["X"];

@@ -30,6 +30,13 @@ std::string Noise(std::uint64_t size) {
     return {noise.begin(), noise.end()};
 }
 
+std::string SpellHex(const std::string& data) {
+    std::string digits;
+    for (const char byte : data)
+        for (const int shift : {4, 0}) digits += "0123456789ABCDEF"[byte >> shift & 15];
+    return digits + '>';
+}
+
 // Soft waves, which every lossy coding gets nearly right.
 std::string Waves(int width, int height, int components) {
     std::string samples;
@@ -131,6 +138,7 @@ SetOptions Reduce(Compression compression = eComprFlate) {
 // With samples that are stored as they are, scaling always saves much.
 void ScaleUncoded(COptions& options) {
     options.SetProfile(1);
+    options.forceRecompression = true;
     options.bitonalCompressions = options.continuousCompressions = BitOf(eComprRaw);
 }
 
@@ -231,8 +239,39 @@ TEST(ImagePass, CodesPhotographsAgainOnlyForARealGain) {
     const std::string coded = Image(256, 512, 8, "/ColorSpace/DeviceGray/Filter/DCTDecode", data);
     const CMemory trimmed = MakePage({coded}, "72 0 0 74 0 -2 cm /X Do", "");
     EXPECT_EQ(getData(save(trimmed, 80, false)), data);
+    const CMemory printable = MakePage(
+        {Image(256, 512, 8, "/ColorSpace/DeviceGray/Filter[/ASCIIHexDecode/DCTDecode]", SpellHex(data))},
+        "72 0 0 72 0 0 cm /X Do", "");
+    EXPECT_EQ(getData(save(printable, 78, false)), data);
     const CMemory halved = MakePage({coded}, "144 0 0 72 0 0 cm /X Do", "");
     EXPECT_LT(getData(save(halved, 80, false)).size(), data.size() / 100 * 60);
+}
+
+// Drawings that came plain, or printable, take less in Flate than in JPEG, which would blur them.
+TEST(ImagePass, WeighsImagesAgainstWhatWouldBeStored) {
+    const IsMarked isLine = [](int x, int y) { return x % 24 == 0 || y % 24 == 5; };
+    const std::string drawing = DrawPixels(96, 96, isLine, "\xFF\x10\x10", "\xF0\xFF\xF0");
+    std::string photograph = Waves(96, 96, 3);
+    const std::string grain = Noise(photograph.size());
+    for (std::size_t i = 0; i < grain.size(); ++i) photograph[i] ^= static_cast<char>(grain[i] & 7);
+    for (const std::int32_t profile : {1, 2, 3, 4}) {
+        for (const std::string& samples : {drawing, photograph}) {
+            for (const std::string& image :
+                 {Image(96, 96, 8, "/ColorSpace/DeviceRGB", samples),
+                  Image(96, 96, 8, "/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode", SpellHex(samples))}) {
+                CSaved saved({image}, [&](COptions& options) { options.SetProfile(profile); });
+                const CObjectPtr copy = saved.Get("X");
+                EXPECT_EQ(saved.GetSamples(copy) == samples, samples == drawing) << profile;
+                EXPECT_LT(copy.GetStream()->GetLength(), samples == drawing ? 300 : 7000) << profile;
+            }
+        }
+    }
+    // Plain data are allowed here, not asked for.
+    CSaved saved({Image(96, 96, 8, "/ColorSpace/DeviceRGB", drawing)}, [](COptions& options) {
+        options.continuousCompressions = BitOf(eComprRaw);
+        options.forceCompressionTypes = true;
+    });
+    EXPECT_LT(saved.Get("X").GetStream()->GetLength(), 300);
 }
 
 TEST(ImagePass, KeepsWhatItCantImproveOrDecode) {
@@ -296,6 +335,7 @@ TEST(ImagePass, UsesNoMoreColorsAndBitsThanThereAre) {
             options.colorConversion = eConvRGB;
             options.bitonalCompressions = BitOf(eComprGroup4);
             options.continuousCompressions = BitOf(eComprFlate);
+            options.forceRecompression = true; // Flate alone would do for such small ones
         });
         EXPECT_EQ(saved.Describe(saved.Get("X")), expected);
     }
