@@ -145,13 +145,13 @@ int32_t ReadResolution(JP2_Stream& stream, const Box& box, JP2_File_Info& info) 
             return malformed;
         uint8_t bytes[10];
         if (stream.Read(inner.content, bytes) != sizeof(bytes)) return JP2_More_Bytes_Required;
-        (inner.type == JP2_BOX_RESC ? info.capture
-                                    : info.display) = {common::LoadBigEndian<uint16_t>(bytes),
-                                                       common::LoadBigEndian<uint16_t>(bytes + 2),
-                                                       static_cast<int8_t>(bytes[8]),
-                                                       common::LoadBigEndian<uint16_t>(bytes + 4),
-                                                       common::LoadBigEndian<uint16_t>(bytes + 6),
-                                                       static_cast<int8_t>(bytes[9])};
+        auto& resolution = inner.type == JP2_BOX_RESC ? info.capture : info.display;
+        resolution = {common::LoadBigEndian<uint16_t>(bytes),
+                      common::LoadBigEndian<uint16_t>(bytes + 2),
+                      static_cast<int8_t>(bytes[8]),
+                      common::LoadBigEndian<uint16_t>(bytes + 4),
+                      common::LoadBigEndian<uint16_t>(bytes + 6),
+                      static_cast<int8_t>(bytes[9])};
     }
     return JP2_Success;
 }

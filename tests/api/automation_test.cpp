@@ -4,6 +4,7 @@
 #include <kalvexclasses.h>
 #include <kalvexor.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <filesystem>
