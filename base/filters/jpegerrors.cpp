@@ -12,14 +12,22 @@
 namespace BSE {
 namespace {
 
-// Messages that our table lacks, by their nearest relative.
-constexpr TPDFErrorCode JPEG_E_JERR_ARITH_NOTIMPL = JPEG_E_JERR_NOT_COMPILED;
-constexpr TPDFErrorCode JPEG_E_JERR_SOS_NO_SOF = JPEG_E_JERR_SOF_BEFORE;
-constexpr TPDFErrorCode JPEG_E_JWRN_BOGUS_ICC = JPEG_E_JMSG_NOMESSAGE;
+struct CCodes {
+    using enum TPDFErrorCode;
+    // Messages that our table lacks, by their nearest relative.
+    static constexpr TPDFErrorCode JPEG_E_JERR_ARITH_NOTIMPL = JPEG_E_JERR_NOT_COMPILED;
+    static constexpr TPDFErrorCode JPEG_E_JERR_BAD_RESTART = JPEG_E_JERR_NOTIMPL;
+    static constexpr TPDFErrorCode JPEG_E_JERR_SOS_NO_SOF = JPEG_E_JERR_SOF_BEFORE;
+};
 
-// The numbers of the messages differ from one version of the library to the next, their names don't.
+// The numbers of the messages differ from one version of the library to the next, their names don't. The next
+// version may have messages that nobody has heard of yet.
 constexpr TPDFErrorCode kCodes[] = {
-#define JMESSAGE(code, text) JPEG_E_##code,
+#define JMESSAGE(code, text)                                                                                 \
+    []<typename Codes>(Codes) {                                                                              \
+        if constexpr (requires { Codes::JPEG_E_##code; }) return Codes::JPEG_E_##code;                       \
+        return Codes::JPEG_E_JMSG_NOMESSAGE;                                                                 \
+    }(CCodes()),
 #include <jerror.h>
 };
 
