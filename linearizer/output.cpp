@@ -232,8 +232,10 @@ void PDLOutput::WriteValue(const PDValue& value, const PDObj& origin) {
         m_writer.Integer(value.GetInteger());
         break;
     case PDType::Reference:
-        // A reference to nothing reads as null and keeps its place.
-        m_writer.Reference(IsMissing(value) ? 0 : m_numbers[value.GetReference()]);
+        if (IsMissing(value))
+            m_writer.Token("null");
+        else
+            m_writer.Reference(m_numbers[value.GetReference()]);
         break;
     case PDType::String:
         WriteString(value.GetText(), origin);
@@ -269,7 +271,7 @@ void PDLOutput::WriteDictionary(std::span<const PDEntry> entries, const PDObj& o
 }
 
 // A list of objects, such as the annotations of a page, loses those that are missing. Where the place counts,
-// as in destinations and in the arrays that number trees hold, they leave a reference to nothing.
+// as in destinations and in the arrays that number trees hold, they leave null.
 void PDLOutput::WriteArray(std::span<const PDValue> elements, const PDObj& origin, bool isEntry) {
     const bool isList = isEntry && std::ranges::all_of(elements, [](const PDValue& element) {
                             return element.GetType() == PDType::Reference;

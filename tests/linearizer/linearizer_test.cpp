@@ -118,6 +118,9 @@ TEST_F(Linearizer, TellsReadersWhereEachPageIs) {
         EXPECT_NE(info.find("\"here\""), info.npos) << options;
         EXPECT_NE(GetOutput("pdfinfo " + output).find("A title of its own"), info.npos) << options;
     }
+    // Object 0 is free, and some readers warn about references to it.
+    ASSERT_TRUE(Linearize(plain, output));
+    EXPECT_NE(Read(output).find("/lost [ null /XYZ 0 0 0 ]"), std::string::npos);
 }
 
 // Content spells them so, too.
