@@ -5,8 +5,8 @@
 #include "base/errorcodes.h"
 #include "base/memorywatch.h"
 
+#include <libxml/SAX2.h>
 #include <libxml/parser.h>
-#include <libxml/parserInternals.h>
 #include <libxml/threads.h>
 
 #include <cerrno>
@@ -31,6 +31,36 @@ constexpr std::size_t kLongestMessage = 1000;
 std::string_view ToView(const xmlChar* text) {
     return text ? std::string_view(reinterpret_cast<const char*>(text)) : std::string_view();
 }
+
+// What one version of libxml2 says in other words than the next. Each keeps something for each thread but the
+// first, and ends the process when it gets no memory for that on the way.
+#if LIBXML_VERSION >= 21200
+constexpr const char* kEncoding = "UTF-8";
+
+xmlParserCtxt* NewContext(const xmlSAXHandler& handler, void* user) {
+    return xmlCheckThreadLocalStorage() == 0 ? xmlNewSAXParserCtxt(&handler, user) : nullptr;
+}
+#else
+constexpr const char* kEncoding = nullptr; // UTF-8, too. Named, it would make a byte order mark an error.
+
+xmlParserCtxt* NewContext(const xmlSAXHandler& handler, void* user) {
+    if (!xmlIsMainThread()) {
+        ::operator delete(::operator new(sizeof(xmlGlobalState)));
+        static_cast<void>(xmlGetGlobalState());
+    }
+    xmlParserCtxt* const context = xmlNewParserCtxt();
+    if (!context) return nullptr;
+    *context->sax = handler;
+    context->userData = user;
+    return context;
+}
+#endif
+
+#if LIBXML_VERSION < 21400
+xmlDict* xmlCtxtGetDict(xmlParserCtxt* context) {
+    return context->dict;
+}
+#endif
 
 // Finds elements with more attributes than metadata ever have. libxml2 compares each with all others before
 // it shows them to us: a tag of some megabytes would take hours.
@@ -76,13 +106,9 @@ public:
 
 private:
     struct FreeContext {
-        void operator()(xmlParserCtxt* context) const {
-            xmlFreeDoc(context->myDoc);
-            xmlFreeParserCtxt(context);
-        }
+        void operator()(xmlParserCtxt* context) const { xmlFreeParserCtxt(context); }
     };
 
-    void Open();
     static xmlSAXHandler MakeHandler();
     // No exception may pass through libxml2. The first one is kept; what follows it is not listened to.
     template <typename Step>
@@ -134,39 +160,23 @@ bool CDocument::Parse(BSE::IByteStream& input, std::size_t mostNodes) {
 bool CParser::Parse() {
     // libxml2 prepares itself on first use, which two threads must not ask for at once.
     [[maybe_unused]] static const bool isReady = (xmlInitParser(), true);
-    // It keeps something for each thread but the first, and crashes when it gets no memory for that.
-    if (!xmlIsMainThread()) {
-        ::operator delete(::operator new(sizeof(xmlGlobalState)));
-        static_cast<void>(xmlGetGlobalState());
-    }
-    Open();
-    // NOENT makes escaped ampersands in attributes come out plain. HUGE allows texts of any length. RECOVER
-    // goes on after an error: one wrong character mustn't cost all that a document says about itself.
-    xmlCtxtUseOptions(m_context.get(), XML_PARSE_HUGE | XML_PARSE_NONET | XML_PARSE_NOENT |
-                                           XML_PARSE_IGNORE_ENC | XML_PARSE_RECOVER);
-    const BSE::CMemoryWatch memory;
-    xmlParseDocument(m_context.get());
-    if (m_exception) std::rethrow_exception(m_exception);
-    memory.Check(); // names that libxml2 got none for are left out
-    return !m_isRefused;
-}
-
-// As xmlCreateIOParserCtxt does it, which leaks a buffer when memory runs out.
-void CParser::Open() {
-    m_context.reset(xmlNewParserCtxt());
+    m_context.reset(NewContext(MakeHandler(), this));
     if (!m_context) throw std::bad_alloc();
-    *m_context->sax = MakeHandler();
-    m_context->userData = this;
     const auto read = [](void* user, char* to, int size) {
         int count = -1;
         Run(user, [&](CParser& parser) { count = parser.Read(to, size); });
         return count;
     };
-    constexpr xmlCharEncoding encoding = XML_CHAR_ENCODING_UTF8;
-    xmlParserInputBuffer* const buffer = xmlParserInputBufferCreateIO(read, nullptr, this, encoding);
-    xmlParserInput* const input = xmlNewIOInputStream(m_context.get(), buffer, encoding);
-    if (!input && buffer) xmlFreeParserInputBuffer(buffer);
-    if (!input || inputPush(m_context.get(), input) < 0) throw std::bad_alloc();
+    // NOENT makes escaped ampersands in attributes come out plain. HUGE allows texts of any length. RECOVER
+    // goes on after an error: one wrong character mustn't cost all that a document says about itself.
+    constexpr int options =
+        XML_PARSE_HUGE | XML_PARSE_NONET | XML_PARSE_NOENT | XML_PARSE_IGNORE_ENC | XML_PARSE_RECOVER;
+    const BSE::CMemoryWatch memory;
+    // Declarations may make it begin a tree of its own.
+    xmlFreeDoc(xmlCtxtReadIO(m_context.get(), read, nullptr, this, nullptr, kEncoding, options));
+    if (m_exception) std::rethrow_exception(m_exception);
+    memory.Check(); // names that libxml2 got none for are left out
+    return !m_isRefused;
 }
 
 xmlSAXHandler CParser::MakeHandler() {
@@ -199,7 +209,7 @@ xmlSAXHandler CParser::MakeHandler() {
     handler.entityDecl = [](void* user, const xmlChar*, int, const xmlChar*, const xmlChar*, xmlChar*) {
         Run(user, [&](CParser& parser) { parser.Stop("Declarations of entities are not allowed"); });
     };
-    handler.serror = [](void* user, xmlError* error) {
+    handler.serror = [](void* user, auto* error) { // const since 2.12
         Run(user, [&](CParser& parser) { parser.OnError(*error); });
     };
     return handler;
@@ -249,7 +259,7 @@ void CParser::StartElement(std::string_view localName, std::string_view prefix, 
     m_element = element.get();
     siblings.push_back(std::move(element));
     if (m_inherited > m_textRead * kMostInheritedPerByte) Stop("Elements inherit too much text");
-    if (xmlDictSize(m_context->dict) > kMostNames) Stop("There are too many different names");
+    if (xmlDictSize(xmlCtxtGetDict(m_context.get())) > kMostNames) Stop("There are too many different names");
 }
 
 void CParser::EndElement() {
