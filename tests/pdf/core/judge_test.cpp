@@ -38,7 +38,7 @@ TEST_F(Judge, ReadsTheSameObjectsBeforeAndAfterCopying) {
     const std::string text = SpellFile({
         "<</Type/Catalog/Pages 2 0 R/Odd[4 0 R 5 0 R 6 0 R 7 0 R]>>",
         "<</Type/Pages/Count 1/Kids[3 0 R]>>",
-        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 8 0 R>>",
+        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Resources<<>>/Contents 8 0 R>>",
         "[(\\050\\\\\\r\\n\\t) <feff00e9> <00ff1> (\\377\\000) () <>]",
         "[-0.5 .25 +7 1152921504606846976 12345.5 0 null true false]",
         "<</A#20B#2F /#c3#a9 /Empty null/Nested<</A[[[]]]>>>>",
