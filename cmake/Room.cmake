@@ -69,9 +69,10 @@ function(kalvex_room_tests folder)
       get_filename_component(name ${tool} NAME_WE)
       add_dependencies(${target}_tests ${name})
     endforeach()
-    # Tests may call the tools and find their fixtures through these two.
+    # Commands of tests find tools and scripts through these two, quoted here for all of them: the folder that the
+    # project lies in may have spaces in its name.
     target_compile_definitions(${target}_tests PRIVATE
-      KALVEX_BUILD_DIR="${PROJECT_BINARY_DIR}" KALVEX_TEST_DIR="${PROJECT_SOURCE_DIR}/tests/${folder}")
+      KALVEX_BUILD_DIR="'${PROJECT_BINARY_DIR}'" KALVEX_TEST_DIR="'${PROJECT_SOURCE_DIR}/tests/${folder}'")
     gtest_discover_tests(${target}_tests DISCOVERY_MODE PRE_TEST TEST_PREFIX "${folder}: "
       PROPERTIES TIMEOUT 600)
   endif()

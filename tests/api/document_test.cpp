@@ -96,9 +96,9 @@ protected:
 
     [[nodiscard]] std::string In() const { return m_folder / "in.pdf"; }
     [[nodiscard]] std::string Out() const { return m_folder / "out.pdf"; }
-    // What a script prints that runs in the folder, with the program as $o.
+    // What a script prints that runs in the folder, with the program as $o: one word, even with spaces.
     [[nodiscard]] std::string RunScript(const std::string& script) const {
-        return RunCommand("cd " + m_folder.string() + "; o=" KALVEX_BUILD_DIR "/optimize; " + script);
+        return RunCommand("cd " + m_folder.string() + "; IFS=; o=" KALVEX_BUILD_DIR "/optimize; " + script);
     }
 
     std::filesystem::path m_folder;

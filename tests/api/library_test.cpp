@@ -22,7 +22,7 @@ void Collect(const std::string& path, const std::string& mark, const std::string
 }
 
 TEST(Library, ExportsWhatItsBindingsDeclareAndNothingElse) {
-    const std::string project = KALVEX_TEST_DIR "/../../";
+    const std::string project = KALVEX_PROJECT_DIR "/";
     std::set<std::string> declared;
     Collect(project + "api/include/kalvex.h", "KALVEX_API ", "", declared);
     Collect(project + "api/include/kalvexor.h", "KALVEX_API ", "", declared);
