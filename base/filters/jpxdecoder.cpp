@@ -14,7 +14,6 @@
 namespace BSE {
 namespace {
 
-constexpr std::uint64_t kBlockSize = 65536;
 constexpr std::uint32_t kUnspecified = 65535;
 
 void TraceFinding(std::string_view text) {
