@@ -207,7 +207,7 @@ std::u16string CFont::GetStatedText(std::uint16_t code) const {
     std::u16string text = map->GetUnicode(code);
     if (IsComposite()) return text;
     const char32_t named = GetGlyphCharacter(GetEncoding()->GetGlyphName(static_cast<std::uint8_t>(code)));
-    return text.size() == 1 && text[0] == named ? text : std::u16string();
+    return text.size() == 1 && static_cast<char32_t>(text[0]) == named ? text : std::u16string();
 }
 
 std::span<const std::string_view> CFont::GetGlyphNames() const {
