@@ -30,7 +30,7 @@ std::string_view FindName(const CFont& font, std::uint32_t code) {
     if (character == 0) return {};
     const std::string_view name = font.GetEncoding()->GetGlyphName(static_cast<std::uint8_t>(code));
     const char32_t named = GetGlyphCharacter(name);
-    if (named == character) return name;
+    if (named == static_cast<char32_t>(character)) return name;
     if (font.GetStatedText(static_cast<std::uint16_t>(code)).empty()) return {};
     // One of the two lies, and only the program shows which.
     const char16_t plain = GetPlainCharacter(character);
@@ -120,7 +120,8 @@ bool IsTextKnown(CFont& font, const std::vector<std::string_view>& names) {
     if (!font.GetObject()["ToUnicode"]) return true;
     for (std::uint32_t code = 0; code < names.size(); ++code) {
         const bool isDisputed = code >= 0x80 && (names[code] == "space" || names[code] == "hyphen");
-        const bool isKnown = !isDisputed && GetGlyphCharacter(names[code]) == font.GetUnicode(code);
+        const bool isKnown =
+            !isDisputed && GetGlyphCharacter(names[code]) == static_cast<char32_t>(font.GetUnicode(code));
         if (font.GetUsedCodes()[code] && !isKnown) return false;
     }
     return true;
