@@ -84,6 +84,14 @@ bool PDBuffer::AppendToFile(std::string_view bytes) {
 }
 
 bool PDBuffer::WriteTo(BSE::IByteStream& stream) const {
+    const auto hasLostBytes = [](const Piece& piece) { return piece.file && piece.file->HasFailed(); };
+    if (std::ranges::any_of(m_pieces, hasLostBytes)) return false;
+    if (CopyTo(stream)) return true;
+    stream.SetFailed(); // also when a piece couldn't be read
+    return false;
+}
+
+bool PDBuffer::CopyTo(BSE::IByteStream& stream) const {
     std::vector<unsigned char> gathered;
     gathered.reserve(kChunkSize);
     const auto flush = [&] {

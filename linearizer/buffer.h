@@ -25,6 +25,8 @@ public:
     void AppendInPlace(std::string_view bytes, const PDSource& source);
 
     [[nodiscard]] std::uint64_t GetLength() const { return m_length; }
+    // Writes nothing when something got lost on the way: the disk may have been full. What breaks off later
+    // leaves the stream failed.
     [[nodiscard]] bool WriteTo(BSE::IByteStream& stream) const;
 
 private:
@@ -37,6 +39,7 @@ private:
 
     void Add(const Piece& piece);
     [[nodiscard]] bool AppendToFile(std::string_view bytes);
+    [[nodiscard]] bool CopyTo(BSE::IByteStream& stream) const;
 
     std::vector<std::string>
         m_chunks; // none ever grows beyond its capacity, so that pieces can point into it

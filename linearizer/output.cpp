@@ -78,7 +78,7 @@ bool PDLOutput::Write(BSE::IByteStream& stream) {
     file.Append(hints);
     file.Append(m_body);
     file.Append(end);
-    return !m_hasFailed && file.WriteTo(stream);
+    return file.WriteTo(stream);
 }
 
 // ---- Numbers
@@ -155,7 +155,7 @@ void PDLOutput::CopyObject(std::uint32_t number, PDBuffer& to) {
         m_writer.EndLine();
         m_writer.Lines("stream\r\n");
         to.Append(m_writer.GetText());
-        m_hasFailed |= !data.AppendTo(to);
+        data.AppendTo(to);
         m_writer.Clear();
         m_writer.Lines("\r\nendstream");
         m_writer.NewLine();

@@ -92,7 +92,6 @@ private:
     std::vector<std::uint64_t> m_positions; // in the file
     std::vector<std::uint64_t> m_pageLengths;
     PDBuffer m_body;
-    bool m_hasFailed = false; // large data got lost
     PDWriter m_writer;
 };
 

@@ -14,7 +14,7 @@ BSE::CByteStreamPtr MakeFile() {
     return BSE::MakeObject<BSE::CMemoryStream>();
 }
 
-// Whoever uses the file asks it whether it has failed.
+// The buffer that gets the file asks it whether it has failed.
 void Pass(const BSE::CByteStreamPtr& from, const BSE::CByteStreamPtr& to, const BSE::CByteStreamPtr& file) {
     if (!from->Rewind() || !to->CopyFrom(from.Get(), BSE::kToEnd) || !to->Finish()) file->SetFailed();
 }
@@ -78,14 +78,13 @@ void PDStreamData::Keep(std::string bytes) {
     m_bytes = m_storage;
 }
 
-bool PDStreamData::AppendTo(PDBuffer& buffer) const {
+void PDStreamData::AppendTo(PDBuffer& buffer) const {
     if (m_file)
         buffer.Append(m_file);
     else if (m_bytes.data() == m_storage.data())
         buffer.Append(m_bytes);
     else
         buffer.AppendInPlace(m_bytes, m_source);
-    return !m_file || !m_file->HasFailed();
 }
 
 } // namespace PDL

@@ -26,8 +26,7 @@ public:
     [[nodiscard]] bool Compress();
     void Encrypt(const PDSecurity& security, PDDataKind kind, std::uint32_t number);
 
-    // False when something got lost on the way: the disk may be full.
-    [[nodiscard]] bool AppendTo(PDBuffer& buffer) const;
+    void AppendTo(PDBuffer& buffer) const;
 
 private:
     void Keep(std::string bytes);

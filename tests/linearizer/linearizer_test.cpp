@@ -5,6 +5,7 @@
 #include "base/errorcodes.h"
 #include "base/streams/memory.h"
 #include "base/unicode.h"
+#include "linearizer/buffer.h"
 #include "linearizer/parser.h"
 #include "tests/errorrecorder.h"
 #include "tests/spelledfile.h"
@@ -12,11 +13,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <random>
 #include <regex>
+#include <sys/resource.h>
 
 using namespace PDL;
 
@@ -388,4 +391,24 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
     ASSERT_TRUE(Linearize(Write("input.pdf", untitled), GetPath("output.pdf")));
     EXPECT_EQ(GetOutput("pdfinfo " + GetPath("output.pdf")).find("A title of its own"), titled.npos)
         << "removed by an update";
+}
+
+// The caller can still write the document as it was, but not behind a part of this one.
+TEST(LinearizerBuffer, WritesNothingWhenATemporaryFileTookOnlyAPart) {
+    PDBuffer body;
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit small{100'000, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    body.Append(std::string(PDBuffer::kMostInMemory + 1, 'x'));
+    PDBuffer file;
+    file.Append("%PDF-1.4");
+    file.Append(body);
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, handler);
+    const auto output = BSE::MakeObject<BSE::CMemoryStream>();
+    EXPECT_FALSE(file.WriteTo(*output));
+    EXPECT_EQ(output->GetLength(), 0);
+    EXPECT_FALSE(output->HasFailed());
 }
