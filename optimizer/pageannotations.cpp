@@ -9,7 +9,7 @@ namespace {
 // What an action plays may be one of several clips, cut out of another clip, or left to a later action (ISO
 // 32000-1, 12.6.2 and 13.2). True when there is too much to look at.
 bool PlaysFile(const CObjectPtr& object, common::Budget& parts) {
-    if (!parts.Take(1) || object["EF"]) return true;
+    if (!parts.Take(1) || object["EF"] || object["Sound"].IsStream()) return true;
     for (const CObjectPtr& element : Elements(object))
         if (PlaysFile(element, parts)) return true;
     for (const std::string_view key : {"Next", "R", "C", "D"}) // of the action, the rendition and the clip

@@ -49,6 +49,7 @@ TEST(PageAnnotations, BecomePartOfThePageWhenTheirKindIsStripped) {
              Case{"/Subtype/Screen/AA<</PV" + section + ">>", eStripAnnots, "kept", PDF_OPT_E_ANNOTAPPEAR},
              Case{"/Subtype/Screen/A<</S/JavaScript/Next[" + film + "]>>", eStripAnnots, "kept",
                   PDF_OPT_E_ANNOTAPPEAR},
+             Case{"/Subtype/Screen/A<</S/Sound/Sound 5 0 R>>", eStripAnnots, "kept", PDF_OPT_E_ANNOTAPPEAR},
              Case{"/Subtype/Screen/A<</S/GoTo/D[3 0 R/Fit]>>", eStripAnnots, "drawn"},
              Case{"/Subtype/Screen", eStripAnnots, "drawn"},
              Case{unsignedField, 0, "kept"},
