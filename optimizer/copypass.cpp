@@ -235,14 +235,15 @@ bool CCopyPass::SortField(const CObjectPtr& field, CObjectPtr type, CObjectPtr v
     const CObjectPtr kids = field["Kids"];
     const bool hasKids = kids.GetSize() > 0;
     if (hasKids && !level.Ok()) return true; // something below may need it
+    if (isSigned) SetGone(number);           // it may be its own kid
     for (int i = 0; hasKids && i < kids.GetSize(); ++i) isKept |= SortField(kids[i], type, value, walk);
-    if (!hasKids) isKept = !IsGone(field) && (!IsStripped(eStripForms) || walk.live.contains(number));
-    if (isSigned || !isKept) { // a signed one may be its own kid
+    if (!hasKids)
+        isKept = !isSigned && !IsGone(field) && (!IsStripped(eStripForms) || walk.live.contains(number));
+    if (!isKept)
         SetGone(number);
-        return false;
-    }
-    if (IsGone(field)) GetTarget().GetCopyMap().UnmapObject(&GetSource(), field);
-    return true;
+    else if (IsGone(field))
+        GetTarget().GetCopyMap().UnmapObject(&GetSource(), field);
+    return isKept;
 }
 
 CObjectPtr CCopyPass::CopyAnnotations(const CObjectPtr& annotations) {
