@@ -227,10 +227,10 @@ TEST(Memory, HoldsNoFilmAsAWhole) {
     std::string film(std::size_t{66} << 20, 'q');
     std::generate_n(film.begin(), std::size_t{65} << 20, std::minstd_rand());
     std::ofstream(getPath("film"), std::ios::binary) << film;
-    std::ofstream(getPath("in.pdf"), std::ios::binary)
-        << SpellFile({"<</Pages 2 0 R/Names<</EmbeddedFiles<</Names[(film)4 0 R]>>>>>>",
-                      "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>",
-                      "<</Type/Filespec/F(film)/EF<</F 5 0 R>>>>", SpellStream("/Type/EmbeddedFile", film)});
+    std::ofstream(getPath("in.pdf"), std::ios::binary) << SpellFile(
+        {"<</Type/Catalog/Pages 2 0 R/Names<</EmbeddedFiles<</Names[(film)4 0 R]>>>>>>",
+         "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources<<>>>>",
+         "<</Type/Filespec/F(film)/EF<</F 5 0 R>>>>", SpellStream("/Type/EmbeddedFile", film)});
 
     const KalvexHandle handle = KalvexCreateObject();
     KalvexSetLinearize(handle, 1);
