@@ -157,7 +157,7 @@ void CReader::Draw(const CArea& area, const std::vector<std::uint8_t>& pixels) {
         return;
     }
     constexpr std::uint64_t passes[][2] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}}; // first row and step
-    for (const auto [first, step] : passes)
+    for (const auto& [first, step] : passes)
         for (std::uint64_t y = first; y < area.height; y += step) drawRow(y);
 }
 

@@ -41,7 +41,7 @@ std::string MakePdf(std::size_t contentLength = 10, const std::string& catalogEn
     std::string table = "0000000000 65535 f \n";
     int number = 0;
     for (const std::string& object : objects) {
-        char entry[21];
+        char entry[32];
         std::snprintf(entry, sizeof entry, "%010zu 00000 n \n", pdf.size());
         table += entry;
         pdf += std::to_string(++number) + " 0 obj\n" + object + "\nendobj\n";
