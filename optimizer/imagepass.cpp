@@ -156,6 +156,7 @@ struct CImagePass::CWork {
     CObjectPtr mask = {};
     CImage sourceMask = {}; // hides the same, whatever stands for it in the output
     bool hasOtherMasks = false;
+    bool isStoredAnew = false;
     bool isChanged = false;
     bool isOneColor = false;
     bool isConverted = false; // scaled, or in other colours: the user wants that even where it saves little
@@ -205,7 +206,7 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
         Simplify(changed);
         coded = ScaleAndEncode(work.image, changed);
     }
-    if (!coded && !changed.layers && !work.hasOtherMasks) return {};
+    if (!coded && !changed.layers && !work.hasOtherMasks && !work.isStoredAnew) return {};
 
     const auto [target, isNew] = copies.MapObject(source.GetFile(), number);
     if (!isNew) return target; // a mask led back here
@@ -246,6 +247,8 @@ void CImagePass::StoreAsItWouldStay(CWork& work) {
         stored =
             EncodeSmallest(image, GetCodings(work.use, GetBit(eComprFlate)), mostGrowth * stored->GetSize());
     if (!stored || stored->GetSize() >= GetSizeWithEntries(image.GetObject())) return;
+    // The copy pass would leave LZW behind a predictor, or within another filter.
+    work.isStoredAnew = work.source != eComprRaw && !m_options.imageStratConserv;
     EnterCoding(image, *stored);
     object->SetStreamObject(Make<CStreamObject>(stored->data));
 }

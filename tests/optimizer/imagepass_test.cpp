@@ -1,6 +1,7 @@
 #include "base/errorcodes.h"
 #include "base/errorhandlers.h"
 #include "optimizer/optimizer.h"
+#include "pdf/core/filterfactory.h"
 #include "pdf/images/image.h"
 #include "tests/pdf/core/memoryfile.h"
 #include "tests/pdf/images/pictures.h"
@@ -35,6 +36,14 @@ std::string SpellHex(const std::string& data) {
     for (const char byte : data)
         for (const int shift : {4, 0}) digits += "0123456789ABCDEF"[byte >> shift & 15];
     return digits + '>';
+}
+
+std::string Encode(const std::string& data, std::string_view filter) {
+    const auto encoded = BSE::MakeObject<BSE::CMemoryStream>();
+    CObjectPtr parameters;
+    const auto encoder = CreateEncodeFilter(encoded, filter, {}, parameters, data.size());
+    EXPECT_TRUE(encoder->CopyFrom(MakeMemory(data).Get(), data.size()) && encoder->Finish());
+    return ReadText(encoded);
 }
 
 // Soft waves, which every lossy coding gets nearly right.
@@ -258,7 +267,9 @@ TEST(ImagePass, WeighsImagesAgainstWhatWouldBeStored) {
         for (const std::string& samples : {drawing, photograph}) {
             for (const std::string& image :
                  {Image(96, 96, 8, "/ColorSpace/DeviceRGB", samples),
-                  Image(96, 96, 8, "/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode", SpellHex(samples))}) {
+                  Image(96, 96, 8, "/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode", SpellHex(samples)),
+                  Image(96, 96, 8, "/ColorSpace/DeviceRGB/Filter[/FlateDecode/LZWDecode]",
+                        Encode(Encode(samples, "LZWDecode"), "FlateDecode"))}) {
                 CSaved saved({image}, [&](COptions& options) { options.SetProfile(profile); });
                 const CObjectPtr copy = saved.Get("X");
                 EXPECT_EQ(saved.GetSamples(copy) == samples, samples == drawing) << profile;
