@@ -386,11 +386,11 @@ std::optional<CCodedImage> CImagePass::ScaleAndEncode(CImage& original, CWork& w
     work.isConverted = isScaled;
     Convert(work);
     std::optional<CCodedImage> coded = Encode(original, work);
-    if (!isScaled || !coded || work.layers) return coded;
+    if (!isScaled || work.layers) return coded;
 
-    const std::uint64_t worthwhile = coded->GetSize() + kLeastSaving;
     const std::uint64_t originalSize = GetSizeWithEntries(original.GetObject());
-    const bool isLarge = coded->GetSize() >= kLargeImage && originalSize >= worthwhile;
+    const std::uint64_t worthwhile = coded ? coded->GetSize() + kLeastSaving : originalSize;
+    const bool isLarge = coded && coded->GetSize() >= kLargeImage && originalSize >= worthwhile;
     if (isLarge && (work.image.IsBitonal() || IsLossy(work.source))) return coded;
     if (!unscaled.image.HasTwoColors()) return coded;
     std::optional<CCodedImage> whole = EncodeTwoColors(original, unscaled);

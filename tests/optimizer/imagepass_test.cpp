@@ -277,6 +277,13 @@ TEST(ImagePass, WeighsImagesAgainstWhatWouldBeStored) {
             }
         }
     }
+    // Scaled, it would take more. One bit a pixel is enough, though.
+    const IsMarked isRing = [](int x, int y) { return x % 24 == 0 || (x * x + y * y) % 400 < 20; };
+    const std::string rings = DrawPixels(96, 96, isRing, "\xFF\x10\x10", "\xF0\xFF\xF0");
+    CSaved fine(
+        {Image(96, 96, 8, "/ColorSpace/DeviceRGB", rings)}, [](COptions& options) { options.SetProfile(3); },
+        "36 0 0 36 0 0 cm /X Do");
+    EXPECT_EQ(fine.Describe(fine.Get("X")).substr(0, 7), "96 96 1");
     // Plain data are allowed here, not asked for.
     CSaved saved({Image(96, 96, 8, "/ColorSpace/DeviceRGB", drawing)}, [](COptions& options) {
         options.continuousCompressions = BitOf(eComprRaw);
