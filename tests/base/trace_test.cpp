@@ -118,7 +118,8 @@ TEST(Object, DiesWithItsLastPointer) {
     bool isAlive = false;
     auto first = MakeObject<CCounted>(isAlive);
     CObjectPtr<CObject> second = first;
-    first = first;
+    const auto& same = first;
+    first = same;
     first.Reset();
     EXPECT_TRUE(isAlive);
     second.Reset();

@@ -126,8 +126,9 @@ TEST_F(Components, FormTreesAroundTheBestConnected) {
         for (std::size_t y = 0; y < 8; ++y) row[y] += shape[y] + "...";
     JB2_Component_Array page = Find(row, true);
     JB2_Component_Group group(m_memory, page.Components(), true, 0);
-    ASSERT_EQ(group.Classes().size(), 1u);
-    const auto& tree = group.Classes().front().tree;
+    const auto classes = group.Classes();
+    ASSERT_EQ(classes.size(), 1u);
+    const auto& tree = classes.front().tree;
     ASSERT_EQ(tree.size(), 4u);
     struct Expected {
         std::uint32_t left, parentLeft, degree, score;
