@@ -121,7 +121,7 @@ std::vector<CMergedProgram> MergeFontPrograms(std::span<CFont* const> fonts) {
     std::vector<CMergedProgram> merged;
     for (auto& [kind, group] : groups) {
         for (std::size_t i = 0; i < group.size(); ++i) {
-            const auto isTaken = [&](CFont* other) {
+            const auto isTaken = [&, &group = group](CFont* other) {
                 const CObjectPtr stream = other->GetFontFile()->GetObject();
                 if (!Merge(*group[i], *other, blanks)) return false;
                 merged.push_back({group[i]->GetFontFile(), stream});

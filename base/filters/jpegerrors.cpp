@@ -16,7 +16,7 @@ struct CCodes {
     using enum TPDFErrorCode;
     // Messages that our table lacks, by their nearest relative.
     static constexpr TPDFErrorCode JPEG_E_JERR_ARITH_NOTIMPL = JPEG_E_JERR_NOT_COMPILED;
-    static constexpr TPDFErrorCode JPEG_E_JERR_BAD_RESTART = JPEG_E_JERR_NOTIMPL;
+    [[maybe_unused]] static constexpr TPDFErrorCode JPEG_E_JERR_BAD_RESTART = JPEG_E_JERR_NOTIMPL;
     static constexpr TPDFErrorCode JPEG_E_JERR_SOS_NO_SOF = JPEG_E_JERR_SOF_BEFORE;
 };
 

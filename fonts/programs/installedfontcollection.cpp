@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <ranges>
 
 namespace PDF {
 namespace {
@@ -126,8 +125,9 @@ void CInstalledFontCollection::AddSubstitutes() {
             std::erase(name, u' ');
             return GetKey(name);
         };
-        for (const auto part : std::views::split(entry.value, u'|')) {
-            const std::u16string name(part.begin(), part.end());
+        for (std::size_t begin = 0, end = 0; begin < entry.value.size(); begin = end + 1) {
+            end = std::min(entry.value.find(u'|', begin), entry.value.size());
+            const std::u16string name = entry.value.substr(begin, end - begin);
             const auto font = m_names.find(prepare(name));
             if (font == m_names.end()) continue;
             BSE::Trace(BSE::TraceSeverity::Information, "Font Collection",

@@ -51,7 +51,8 @@ void DrawLowerEdge(CAPGenerator& content, const CQuadrilateral& corners, int rot
         const CPoint to = GetNext(corners, i);
         return (to.x - corners[i].x) * turn.a + (to.y - corners[i].y) * turn.b;
     };
-    const std::size_t lower = std::ranges::max({0UL, 1UL, 2UL, 3UL}, {}, getReach);
+    const std::size_t lower = std::max(
+        {0UL, 1UL, 2UL, 3UL}, [&](std::size_t i, std::size_t j) { return getReach(i) < getReach(j); });
     const CPoint to = GetNext(corners, lower);
     content.MoveTo(corners[lower].x, corners[lower].y);
     content.LineTo(to.x, to.y);

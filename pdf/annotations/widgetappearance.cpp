@@ -8,7 +8,6 @@
 #include "pdf/content/contentparser.h"
 
 #include <algorithm>
-#include <ranges>
 #include <unordered_set>
 
 namespace PDF {
@@ -203,8 +202,8 @@ bool CWidgetAnnotation::IsValueShownBy(std::u16string_view text) const {
     if (!value) return false;
     std::u16string expected = FormatValue(*value).text;
     std::erase_if(expected, IsBlank);
-    return text == expected ||
-           (!CFieldText::CanLayOut(expected) && std::ranges::equal(text, expected | std::views::reverse));
+    return text == expected || (!CFieldText::CanLayOut(expected) &&
+                                std::equal(text.begin(), text.end(), expected.rbegin(), expected.rend()));
 }
 
 bool CWidgetAnnotation::CreatePushbuttonAppearance() {

@@ -2,7 +2,7 @@
 
 #include "pdf/document/page.h"
 
-#include <ranges>
+#include <algorithm>
 #include <unordered_set>
 
 namespace PDF {
@@ -140,7 +140,8 @@ void CBTree::FindLostPages() {
         for (CObjectPtr node = page["Parent"]; node.IsIndirect() && seen.insert(node.GetObjNumber()).second;
              node = node["Parent"])
             ancestors.push_back(node);
-        for (const CObjectPtr& node : ancestors | std::views::reverse) HandDown(node["Parent"], node);
+        std::ranges::reverse(ancestors);
+        for (const CObjectPtr& node : ancestors) HandDown(node["Parent"], node);
     }
 }
 

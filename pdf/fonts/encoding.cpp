@@ -326,8 +326,8 @@ void CSimpleEncoding::BuildIndex() {
         std::array<std::uint8_t, 256> codes;
         std::iota(codes.begin(), codes.end(), std::uint8_t{0});
         std::ranges::stable_sort(codes, {}, getValue);
-        const auto repeated = std::ranges::unique(codes, {}, getValue);
-        return std::vector<std::uint8_t>(codes.begin(), repeated.begin());
+        const auto areEqual = [&](std::uint8_t a, std::uint8_t b) { return values[a] == values[b]; };
+        return std::vector<std::uint8_t>(codes.begin(), std::unique(codes.begin(), codes.end(), areEqual));
     };
     m_codesByName = sortCodes(m_names);
     std::erase_if(m_codesByName, [this](std::uint8_t code) { return IsUnnamed(m_names[code]); });

@@ -81,7 +81,8 @@ std::string WriteToUnicode(const IToUnicode& map, const CEncoding& encoding, std
                        "/CMapType 2 def\n"
                        "1 begincodespacerange\n" +
                        (length == 1 ? "<00> <FF>\n" : "<0000> <FFFF>\n") + "endcodespacerange\n";
-    std::ranges::stable_partition(entries, [](const CEntry& entry) { return entry.first == entry.last; });
+    std::stable_partition(entries.begin(), entries.end(),
+                          [](const CEntry& entry) { return entry.first == entry.last; });
     for (auto entry = entries.begin(); entry != entries.end();) {
         const bool isRun = entry->first != entry->last;
         const auto isElsewhere = [&](const CEntry& other) {

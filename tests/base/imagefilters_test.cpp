@@ -75,7 +75,9 @@ int GreatestDifference(const Bytes& a, const Bytes& b) {
 // The position of a frame header's height; the width follows.
 std::size_t FindHeight(const Bytes& jpeg, unsigned char frame) {
     const Bytes marker = {0xFF, frame, 0};
-    return static_cast<std::size_t>(std::ranges::search(jpeg, marker).begin() - jpeg.begin()) + 5;
+    return static_cast<std::size_t>(std::search(jpeg.begin(), jpeg.end(), marker.begin(), marker.end()) -
+                                    jpeg.begin()) +
+           5;
 }
 
 TEST(Dct, ColorsComeBackWhateverTheTransform) {
@@ -424,7 +426,7 @@ TEST(Jpx, AClaimedSizeNeedsData) {
     parameters.Components = 1;
     Bytes coded = EncodeJpx(Bytes(16), parameters);
     const auto claim = [&](const Bytes& marker, std::initializer_list<std::ptrdiff_t> offsets) {
-        const auto found = std::ranges::search(coded, marker).begin();
+        const auto found = std::search(coded.begin(), coded.end(), marker.begin(), marker.end());
         ASSERT_NE(found, coded.end());
         for (const std::ptrdiff_t offset : offsets)
             std::ranges::copy(Bytes{0, 0, 0x4E, 0x20}, found + offset);

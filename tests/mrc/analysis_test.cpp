@@ -156,10 +156,10 @@ TEST(Analysis, MaskHoldsTextOnDarkGrounds) {
         const auto isInk = [](int x, int y) {
             return y % 60 >= 4 && y % 60 < 30 && x >= 100 && x < 600 && x % 180 < 150 && (x + y / 4) % 14 < 4;
         };
-        const auto isFrame = [&](int x, int y) {
+        const auto isFrame = [&, isFramed = isFramed](int x, int y) {
             return isFramed && isBar(x, y) && !(isBar(x - 3, y - 3) && isBar(x + 3, y + 3));
         };
-        const auto shade = [&](int x, int y) {
+        const auto shade = [&, ink = ink, bar = bar](int x, int y) {
             if (isFrame(x, y)) return 20.0;
             return isBar(x, y) ? (isInk(x, y) ? ink : bar) : isInk(x, y) ? 20.0 : 250.0;
         };
@@ -234,7 +234,7 @@ TEST(Analysis, FindsPhotographsToThePixel) {
 // Beside a panel that is just as dark. The second one shows snow.
 TEST(Analysis, FindsSmoothPhotographsOfLittleContrast) {
     for (const auto& [paper, photo] : {std::pair(210.0, 140.0), {248.0, 221.0}}) {
-        const auto shade = [&](int x, int y) {
+        const auto shade = [paper = paper, photo = photo](int x, int y) {
             if (y < 100 || y >= 400) return paper;
             if (x >= 100 && x < 350) return photo + 9 * std::sin(x / 40.0) * std::cos(y / 50.0);
             return x >= 450 && x < 700 ? photo : paper;

@@ -323,7 +323,7 @@ TEST(ImageLayers, LayersOfAnEarlierSaveStay) {
         const std::string place = std::to_string(side) + " 0 0 " + std::to_string(side) + " 0 0 cm /X Do";
         CSaved first({getPage(side, side)},
                      {SpellStream("", place), MakeImage("/ColorSpace/DeviceRGB", samples)},
-                     [&](COptions& options) {
+                     [quality = quality](COptions& options) {
                          options.continuousCompressions = 1 << eComprJPEG2000;
                          options.imageQuality = quality;
                      });
@@ -331,7 +331,8 @@ TEST(ImageLayers, LayersOfAnEarlierSaveStay) {
         CSaved second({getPage(visible, side)},
                       {SpellStream("", place + (stencilSide > 0 ? " /Letters Do" : "")),
                        MakeImage("/ColorSpace/DeviceRGB/Filter/JPXDecode", data), letters[0], letters[1]},
-                      [&](COptions& options) {
+                      [stencilSide = stencilSide, conversion = conversion,
+                       layerResolution = layerResolution](COptions& options) {
                           options.SetProfile(4);
                           options.colorConversion = conversion;
                           options.mrcLayerResolutionDPI = layerResolution;
@@ -457,7 +458,7 @@ TEST(ImageLayers, PaleStrokesStayOnEveryRoute) {
         const auto isPrint = [](int x, int y) {
             return y % lineDistance >= 8 && y % lineDistance < 24 && x % 12 < 4 && x % 60 < 48;
         };
-        const auto isPale = [&](int x, int y) {
+        const auto isPale = [&, lines = lines, row = row](int x, int y) {
             return y < lines * lineDistance && (y + x / 40 % 3) % lineDistance / 2 == row / 2 &&
                    x % 40 < 32 && !isPrint(x, y);
         };

@@ -448,11 +448,12 @@ TEST(ImagePass, ScalesDownWhatIsAboveTheThreshold) {
              {64, 32, "32 32 8 DeviceGray"},
              {64, 16, "16 16 8 DeviceGray"},
          }) {
-        CSaved saved({Image(64, 32, 8, "/ColorSpace/DeviceGray", Noise(2048))}, [&](COptions& options) {
-            options.monochromeThresholdDPI = threshold;
-            options.monochromeResolutionDPI = resolution;
-            options.continuousCompressions = BitOf(eComprFlate);
-        });
+        CSaved saved({Image(64, 32, 8, "/ColorSpace/DeviceGray", Noise(2048))},
+                     [threshold = threshold, resolution = resolution](COptions& options) {
+                         options.monochromeThresholdDPI = threshold;
+                         options.monochromeResolutionDPI = resolution;
+                         options.continuousCompressions = BitOf(eComprFlate);
+                     });
         EXPECT_TRUE(saved.Describe(saved.Get("X")).starts_with(expected)) << threshold;
     }
 }

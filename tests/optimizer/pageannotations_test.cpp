@@ -68,7 +68,7 @@ TEST(PageAnnotations, BecomePartOfThePageWhenTheirKindIsStripped) {
             {"/Resources<<>>/Contents 5 0 R/Annots[null 4 0 R]"},
             {"<</Rect[10 20 19 29]/AP<</N 6 0 R>>" + annotation + ">>", SpellStream("", "1 w"),
              Form("", "0 0 9 9 re f")},
-            [&](COptions& options) {
+            [strip = strip, drawsSignatures = drawsSignatures](COptions& options) {
                 options.strip = strip;
                 options.flattenSignatureFields = drawsSignatures;
             },
@@ -303,7 +303,7 @@ TEST(PageAnnotations, LeaveNothingUntaggedInATaggedDocument) {
         CSaved saved(
             {"/Annots[<</Subtype/Widget/FT/Sig/V<<>>/Rect[0 0 9 9]/AP<</N 4 0 R>>>>]"},
             {Form("", "0 0 9 9 re f")},
-            [&](COptions& options) {
+            [strip = strip](COptions& options) {
                 options.strip = strip;
                 options.flattenSignatureFields = true;
             },

@@ -244,7 +244,7 @@ TEST(Jbig2Decoder, DecodesRefinementsAtAnyOffset) {
                 for (std::int64_t y = 0; y < 30; ++y) {
                     for (std::int64_t x = 0; x < 70; ++x) {
                         const auto own = [&](int i, int j) { return PixelOf(picture, x + i, y + j); };
-                        const auto other = [&](int i, int j) {
+                        const auto other = [&, dx = dx, dy = dy](int i, int j) {
                             return PixelOf(reference, x - dx + i, y - dy + j);
                         };
                         std::uint32_t context = own(-1, 0) | own(1, -1) << 1 | own(0, -1) << 2;

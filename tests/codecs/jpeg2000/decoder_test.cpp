@@ -100,7 +100,8 @@ Bytes PackHeaders(const Bytes& stream, bool intoMainHeader, bool keepsMarkers = 
     while (BigEndian(stream, position, 2) != 0xFF90) position += 2 + BigEndian(stream, position + 2, 2);
     Bytes mainHeader(stream.begin(), stream.begin() + static_cast<std::ptrdiff_t>(position));
     constexpr uint8_t style[] = {0xFF, 0x52, 0, 12};
-    if (!keepsMarkers) std::ranges::search(mainHeader, style).end()[0] = 0;
+    if (!keepsMarkers)
+        std::search(mainHeader.begin(), mainHeader.end(), std::begin(style), std::end(style))[4] = 0;
     Bytes allHeaders, tileParts;
     while (BigEndian(stream, position, 2) == 0xFF90) {
         const std::size_t end = position + BigEndian(stream, position + 6, 4);
