@@ -220,8 +220,8 @@ void CCopyPass::CFieldWalk::AddLive(CObjectPtr annotation) {
         annotation = annotation["Parent"];
 }
 
-// False when the field goes: it is signed, or nothing below it stays. A stripped form lives on in the widgets
-// that couldn't become part of their page.
+// False when the field goes: nothing below it stays, and it is signed or gone itself. A stripped form lives
+// on in the widgets that couldn't become part of their page.
 bool CCopyPass::SortField(const CObjectPtr& field, CObjectPtr type, CObjectPtr value, CFieldWalk& walk) {
     constexpr int kDeepest = 100;
     const common::DepthGuard level(walk.depth, kDeepest);
