@@ -304,7 +304,12 @@ BSE::CByteStreamPtr CreateDCTEncodeFilter(BSE::CByteStreamPtr target, const CObj
     dct.Components = static_cast<std::uint32_t>(components);
     dct.Quality = ToSize(parameters["Quality"].GetInteger(75));
     if (components == 1) dct.ColorSpace = BSE::DCTColorSpace::Gray;
-    if (components == 4) dct.ColorSpace = BSE::DCTColorSpace::CMYK;
+    if (components == 4) {
+        dct.ColorSpace = BSE::DCTColorSpace::CMYK;
+        // Cyan, magenta and yellow become brightness and colour, as RGB does. Black keeps all of its detail.
+        if (!HasOtherInks(image.Get("ColorSpace", "CS")))
+            dct.ColorTransform = parameters["ColorTransform"].GetInteger(dct.ColorTransform);
+    }
     if (components == 3) {
         dct.ColorSpace = BSE::DCTColorSpace::RGB;
         dct.IsLab = IsLab(colorSpace);

@@ -206,6 +206,18 @@ TEST(ImagePass, EveryCodingShowsTheSameImage) {
     }
 }
 
+TEST(ImagePass, JpegDataTakeNoMoreInCMYKThanInRGB) {
+    const std::string rgb = Noise(64 * 64 * 3);
+    std::string cmyk;
+    for (std::size_t i = 0; i < rgb.size(); i += 3) {
+        for (std::size_t j = i; j < i + 3; ++j) cmyk += static_cast<char>(~rgb[j]);
+        cmyk += '\0';
+    }
+    CSaved screen({Image(64, 64, 8, "/ColorSpace/DeviceRGB", rgb)}, Force(eComprJPEG));
+    CSaved print({Image(64, 64, 8, "/ColorSpace/DeviceCMYK", cmyk)}, Force(eComprJPEG));
+    EXPECT_LT(print.Get("X").GetStream()->GetLength(), screen.Get("X").GetStream()->GetLength() * 11 / 10);
+}
+
 TEST(ImagePass, CompressesLargeJpegDataAgainIfTheyRepeatThemselves) {
     constexpr std::size_t size = 600;
     const std::string noise = Noise(size * size);

@@ -150,6 +150,30 @@ TEST(FilterFactory, JpegKeepsTheDetailOfLabAndInks) {
     }
 }
 
+TEST(FilterFactory, JpegSetsBrightnessApartInCMYKWhereAsked) {
+    const std::string asked = "<</ColorTransform 1>>";
+    struct Case {
+        std::string colorSpace, parameters;
+        int stripedInk;
+        bool isKept;
+    };
+    for (const auto& [colorSpace, parameters, stripedInk, isKept] : std::vector<Case>{
+             {"/DeviceCMYK", asked, 2, false},
+             {"/DeviceCMYK", asked, 3, true}, // black print stays sharp
+             {"/DeviceCMYK", "null", 2, true},
+             {"[/DeviceN[/Orange/Blue/Green/Black]/DeviceCMYK null]", asked, 2, true},
+         }) {
+        const CObjectPtr image =
+            Parse("<</Width 16/Height 16/BitsPerComponent 8/ColorSpace" + colorSpace + ">>");
+        std::string stripes(16 * 16 * 4, '\x60');
+        for (std::size_t i = 0; i < stripes.size(); i += 8) stripes[i + stripedInk] = '\x20';
+        CObjectPtr wanted = Parse(parameters);
+        const std::string data = Encode(stripes, "DCTDecode", image, wanted);
+        const int change = GetLargestDifference(Decode(data, "DCTDecode", image, {}), stripes);
+        EXPECT_EQ(change < 10, isKept) << colorSpace << parameters << stripedInk << ": " << change;
+    }
+}
+
 // A fax image without an end mark is as high as its dictionary says.
 TEST(FilterFactory, TakesRowsFromTheImage) {
     const CObjectPtr image = Parse("<</Width 8/Height 1000>>");
