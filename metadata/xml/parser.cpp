@@ -4,11 +4,14 @@
 
 #include "base/errorcodes.h"
 #include "base/memorywatch.h"
+#include "base/streams/memory.h"
+#include "common/bytes.h"
 
 #include <libxml/SAX2.h>
 #include <libxml/parser.h>
 #include <libxml/threads.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <exception>
 #include <span>
@@ -21,6 +24,8 @@ namespace {
 constexpr int kDeepest = 256;
 // In bytes, while a megabyte can unpack to a gigabyte.
 constexpr std::size_t kMostText = std::size_t{1} << 27;
+// Because of mistakes. The text is kept for that, and again at up to five times its size.
+constexpr std::size_t kMostTextReadAgain = std::size_t{1} << 24;
 // Different ones. libxml2 takes longer for each the more there are.
 constexpr int kMostNames = 50'000;
 // What elements have from others, namespaces above all, is spelled out for each when metadata are read. In
@@ -94,15 +99,51 @@ private:
     int m_count = 0;
 };
 
+// libxml2 leaves out each bare "&" and, behind any mistake, "&lt;" and the like. Numbers always arrive.
+std::string NumberReferences(std::string_view text) {
+    struct Pair {
+        std::string_view first, second;
+    };
+    static constexpr Pair references[] = {{"&#", "&#"},      {"&amp;", "&#38;"},  {"&lt;", "&#60;"},
+                                          {"&gt;", "&#62;"}, {"&quot;", "&#34;"}, {"&apos;", "&#39;"},
+                                          {"&", "&#38;"}};
+    static constexpr Pair literals[] = {{"<![CDATA[", "]]>"}, {"<!--", "-->"}, {"<?", "?>"}};
+    const auto findNext = [&](std::span<const Pair> pairs) {
+        const auto found =
+            std::ranges::find_if(pairs, [&](const Pair& pair) { return text.starts_with(pair.first); });
+        return found == pairs.end() ? nullptr : &*found;
+    };
+    std::string numbered;
+    while (!text.empty()) {
+        if (const Pair* reference = findNext(references)) {
+            numbered += reference->second;
+            text.remove_prefix(reference->first.size());
+            continue;
+        }
+        const Pair* literal = findNext(literals);
+        const std::size_t end =
+            literal ? text.find(literal->second, literal->first.size()) : text.find_first_of("&<", 1);
+        numbered += text.substr(0, end);
+        text.remove_prefix(std::min(end, text.size()));
+    }
+    return numbered;
+}
+
 } // namespace
 
 // One run over one document.
 class CParser {
 public:
-    CParser(CDocument& document, BSE::IByteStream& input, std::size_t mostNodes)
-        : m_document(document), m_input(input), m_mostNodes(mostNodes) {}
+    CParser(CDocument& document, BSE::IByteStream& input, std::size_t mostNodes, BSE::IErrorContext* context)
+        : m_document(document), m_input(input), m_mostNodes(mostNodes), m_errors(context) {}
 
+    // False also when there is no element.
     bool Parse();
+    // What was read, when it has mistakes and isn't too long to be read again.
+    [[nodiscard]] std::string_view GetFaultyText() const {
+        return m_hasMistake && m_textRead <= kMostTextReadAgain ? std::string_view(m_text)
+                                                                : std::string_view();
+    }
 
 private:
     struct FreeContext {
@@ -138,6 +179,8 @@ private:
     CDocument& m_document;
     BSE::IByteStream& m_input;
     std::size_t m_mostNodes;
+    BSE::IErrorContext* m_errors;
+    std::string m_text;
     std::size_t m_textRead = 0;
     std::size_t m_nodeCount = 0;     // with attributes and declarations
     std::size_t m_inherited = 0;     // bytes
@@ -146,15 +189,25 @@ private:
     CElement* m_element = nullptr; // the one being read
     int m_depth = 0;
     bool m_isRefused = false;
+    bool m_hasMistake = false;
     std::exception_ptr m_exception;
     std::unique_ptr<xmlParserCtxt, FreeContext> m_context;
 };
 
 bool CDocument::Parse(BSE::IByteStream& input, std::size_t mostNodes) {
     m_children.clear();
-    if (CParser(*this, input, mostNodes).Parse() && GetDocumentElement()) return true;
-    m_children.clear();
-    return false;
+    CParser parser(*this, input, mostNodes, m_context);
+    if (!parser.Parse()) {
+        m_children.clear();
+        return false;
+    }
+    if (const std::string_view text = parser.GetFaultyText(); !text.empty()) {
+        const auto numbered = BSE::MakeObject<BSE::CMemoryStream>(common::ToBytes(NumberReferences(text)));
+        std::vector<CNodePtr> first = std::exchange(m_children, {});
+        // What is wrong was reported.
+        if (!CParser(*this, *numbered, mostNodes, nullptr).Parse()) m_children = std::move(first);
+    }
+    return true;
 }
 
 bool CParser::Parse() {
@@ -176,7 +229,7 @@ bool CParser::Parse() {
     xmlFreeDoc(xmlCtxtReadIO(m_context.get(), read, nullptr, this, nullptr, kEncoding, options));
     if (m_exception) std::rethrow_exception(m_exception);
     memory.Check(); // names that libxml2 got none for are left out
-    return !m_isRefused;
+    return !m_isRefused && m_document.GetDocumentElement();
 }
 
 xmlSAXHandler CParser::MakeHandler() {
@@ -219,6 +272,7 @@ int CParser::Read(char* to, int size) {
     const auto count = static_cast<std::size_t>(
         m_input.Read(reinterpret_cast<unsigned char*>(to), static_cast<std::uint64_t>(size)));
     m_textRead += count;
+    if (m_textRead <= kMostTextReadAgain) m_text.append(to, count);
     const bool isTooLong = m_textRead > kMostText || m_nodeCount > m_mostNodes;
     if (!isTooLong && m_attributes.Pass({to, count})) return static_cast<int>(count);
     Refuse(isTooLong ? "The text is too long" : "An element has too many attributes");
@@ -293,6 +347,7 @@ void CParser::Stop(std::string_view reason) {
 
 void CParser::OnError(const xmlError& error) {
     if (error.code == XML_ERR_NO_MEMORY) throw std::bad_alloc();
+    m_hasMistake |= error.level == XML_ERR_FATAL;
     std::string_view message = error.message ? error.message : "";
     if (message.ends_with('\n')) message.remove_suffix(1);
     // Only names make them long, which each attribute of an element may repeat.
@@ -311,7 +366,7 @@ void CParser::Report(int level, std::string_view message, int line, int column) 
     error->GetProperties().SetText("message", message);
     error->GetProperties().SetInt("line", line);
     error->GetProperties().SetInt("column", column);
-    BSE::ReportError(m_document.GetErrorContext(), std::move(error));
+    BSE::ReportError(m_errors, std::move(error));
 }
 
 } // namespace XML

@@ -42,7 +42,13 @@ TEST(XmlDocument, KeepsWhatDamageLeaves) {
         const char* text;
         const char* written;
     } cases[] = {
-        {"<a><b>x & y</b><c>\bz</c></a>", "<a>\n  <b>x  y</b>\n  <c>z</c>\n</a>"},
+        {"<a><b>x & y</b><c>\bz</c></a>", "<a>\n  <b>x &amp; y</b>\n  <c>z</c>\n</a>"},
+        {"<a b='J&J&amp;&lt;&apos;'>J&J&amp;&lt;&gt;&quot;&apos;&#38;&#x26;amp;&amp;lt;AT&T;&</a>",
+         "<a b=\"J&amp;J&amp;&lt;'\">J&amp;J&amp;&lt;&gt;\"'&amp;&amp;amp;&amp;lt;AT&amp;T;&amp;</a>"},
+        {"\n<?xml version='1.0'?><a>x &amp; y</a>", "<a>x &amp; y</a>"},
+        // What has no references stays as it is, and so does what follows it.
+        {"<a>&<![CDATA[&amp;<!--]]>&<!--<![CDATA[-->&<?p &lt;&?>&</a>",
+         "<a>&amp;&amp;amp;&lt;!--&amp;&amp;<?p &lt;&?>&amp;</a>"},
         {"<a><b>x</b><c>y", "<a>\n  <b>x</b>\n  <c>y</c>\n</a>"},
         {"<a>x</a><a>y</a>", "<a>x</a>"},
     };
