@@ -272,10 +272,12 @@ void CFontPass::DescribeProgram(CFont& font) {
     // Without options for programs none has been looked at.
     if ((file.marks & kAllUses) == 0 || (file.marks & kUntouchable) != 0) return;
     PlaceProgram(font);
-    if ((file.marks & (kChanged | kConverted)) == 0) return;
+    const bool isChanged = (file.marks & (kChanged | kConverted)) != 0;
+    // A font that shares the program of another one lists the glyphs of its own, which is gone.
+    if (!isChanged && (font.marks & kProgramMergedAway) == 0) return;
     const CObjectPtr& descriptor = font.GetDescriptor()->GetObject();
     // The numbers of its glyphs are no longer their CIDs.
-    if (CFont* descendant = font.GetDescendant(); descendant && file.GetObject()["Subtype"])
+    if (CFont* descendant = font.GetDescendant(); isChanged && descendant && file.GetObject()["Subtype"])
         descendant->SetEntry("CIDToGIDMap", {});
     for (const std::string_view list : {"CharSet", "CIDSet"}) descriptor.DeleteEntry(list);
     if ((file.marks & kChanged) != 0 && ListStandardWidths(font)) {

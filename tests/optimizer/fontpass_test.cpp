@@ -203,11 +203,15 @@ TEST(FontPass, ListsTheGlyphsOfSubsetsWhereAClaimNeedsIt) {
     const struct {
         std::string part;
         bool COptions::*option;
+        std::string font;
         std::string glyphs;
     } cases[] = {
-        {"1", &COptions::subsetFonts, "/A/B"},
-        {"1", &COptions::convertToCFF, "/A/B/C/x"},
-        {"2", &COptions::convertToCFF, ""},
+        {"1", &COptions::subsetFonts, "F", "/A/B"},
+        {"1", &COptions::convertToCFF, "F", "/A/B/C/x"},
+        {"2", &COptions::convertToCFF, "F", ""},
+        // It gets the program of the other font, which stays as it is.
+        {"1", &COptions::mergeEmbeddedFonts, "G", "/A/B/C/x"},
+        {"2", &COptions::mergeEmbeddedFonts, "G", ""},
     };
     const auto claim = [](const std::string& part) {
         return SpellPacket("xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='" + part +
@@ -217,7 +221,7 @@ TEST(FontPass, ListsTheGlyphsOfSubsetsWhereAClaimNeedsIt) {
         const std::string file = MakeDocument({.catalog = "/Metadata 12 0 R", .metadata = claim(test.part)});
         CSaver saver(Replace(file, "/BaseFont/Own", "/BaseFont/ABCDEF+Own"));
         saver.Save({test.option});
-        const CObjectPtr descriptor = saver.GetFont("F")["FontDescriptor"];
+        const CObjectPtr descriptor = saver.GetFont(test.font)["FontDescriptor"];
         EXPECT_EQ(descriptor["CharSet"].GetString().GetBytes(), test.glyphs) << test.part;
     }
 
