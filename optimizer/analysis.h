@@ -115,6 +115,8 @@ struct CAnalysis {
     // Something relies on the colours of the document as they are: transfer functions for instance, default
     // colour spaces, or content that nobody has read.
     bool needsItsColors = false;
+    // Some content has a default colour space for RGB and none for gray.
+    bool lacksDefaultGray = false;
     // There was too much content to read, or it nested too deeply. All of it is copied then.
     bool isIncomplete = false;
     // Of annotations, too: none of them goes then, or becomes part of its page.

@@ -265,6 +265,8 @@ void COptContentAnalyzer::FindDefaultSpaces(const CResources& resources) {
         else
             m_analysis.results.needsItsColors = true;
     }
+    m_analysis.results.lacksDefaultGray |=
+        resources.GetColorSpace("DefaultRGB") && !resources.GetColorSpace("DefaultGray");
 }
 
 // Only the full names of the device's spaces can't be those of resources.

@@ -56,8 +56,11 @@ private:
     void SimplifySoftMask(CWork& work, CImage& softMask);
     [[nodiscard]] const CDistinctColors& GetMaskColors(CImage mask);
     [[nodiscard]] CObjectPtr FindStencil(CImage& softMask, const CImageRecord& use);
+    // In PDF/A, an output intent or a default colour space has to say what gray is.
     [[nodiscard]] bool MayReduceColors() const {
-        return m_options.reduceColorComplexity && !m_analysis.needsItsColors;
+        const bool needsRGB =
+            m_analysis.lacksDefaultGray && m_output.GetVersion().IsPDFA() && !m_input.GetOutputIntent();
+        return m_options.reduceColorComplexity && !m_analysis.needsItsColors && !needsRGB;
     }
     void Simplify(CWork& work);
     [[nodiscard]] std::optional<CCodedImage> ScaleAndEncode(CImage& original, CWork& work);

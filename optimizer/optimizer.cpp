@@ -215,10 +215,11 @@ CVersion COptimizer::GetOutputVersion() {
     const CVersion::Number least = m_leastVersion.GetVersion();
     version.SetMinVersion(least.major, least.minor);
     if (!version.IsPDFA()) return version;
-    const bool hasOtherColors = (m_options.colorConversion == eConvRGB &&
-                                 m_input.GetOutputIntent() != TColorSpaceFamily::DeviceRGB) ||
-                                (m_options.colorConversion == eConvCMYK &&
-                                 m_input.GetOutputIntent() != TColorSpaceFamily::DeviceCMYK);
+    const auto intent = m_input.GetOutputIntent();
+    const bool hasOtherColors =
+        (m_options.colorConversion == eConvRGB && intent != TColorSpaceFamily::DeviceRGB) ||
+        (m_options.colorConversion == eConvCMYK && intent != TColorSpaceFamily::DeviceCMYK) ||
+        (m_options.colorConversion == eConvGray && !intent); // any of them says what gray is
     if ((m_options.strip & (eStripMetadata | eStripOutputIntents)) != 0 || hasOtherColors)
         DropPDFA(version);
     else if ((m_options.strip & eStripStructTree) != 0 &&

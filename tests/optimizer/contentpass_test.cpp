@@ -496,6 +496,51 @@ TEST(ContentPass, KeepsColorsWhereDefaultSpacesChangeThem) {
     }
 }
 
+// An output intent does, whatever its colours are, or a default colour space.
+TEST(ContentPass, ClaimsPDFAOnlyWhereSomethingSaysWhatGrayIs) {
+    const std::string white = "<</WhitePoint[.9505 1 1.089]/Gamma";
+    const std::string rgb = "/DefaultRGB[/CalRGB" + white +
+                            "[2.2 2.2 2.2]/Matrix[.4124 .2126 .0193 .3576 .7152 .1192 .1805 .0722 .9505]>>]";
+    const std::string both = rgb + "/DefaultGray[/CalGray" + white + " 2.2>>]";
+    const struct {
+        std::string part; // of PDF/A
+        std::string spaces;
+        std::string intent;
+        std::int32_t conversion;
+        std::string_view image;
+        std::string_view version;
+    } cases[] = {
+        {"2", rgb, "", eConvNone, "DeviceRGB", "pdfa-2b"},
+        {"2", both, "", eConvNone, "DeviceGray", "pdfa-2b"},
+        {"2", rgb, "CMYK", eConvNone, "DeviceGray", "pdfa-2b"},
+        {"", rgb, "", eConvNone, "DeviceGray", "pdf1.7"},
+        {"2", rgb, "", eConvGray, "DeviceGray", "pdf1.7"},
+        {"2", rgb, "CMYK", eConvGray, "DeviceGray", "pdfa-2b"},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        std::string profile(128, ' ');
+        if (!test.intent.empty()) profile.replace(16, 4, test.intent).replace(36, 4, "acsp");
+        CSaved saved(
+            {"/Resources<</ColorSpace<<" + test.spaces + ">>/XObject<</I 5 0 R>>>>/Contents 4 0 R"},
+            {SpellStream("", "/I Do"),
+             SpellStream("/Subtype/Image/Width 100/Height 3/BitsPerComponent 8/ColorSpace/DeviceRGB",
+                         std::string(300, '1') + std::string(300, '2') + std::string(300, '3')),
+             SpellPacket("xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='" + test.part +
+                         "' pdfaid:conformance='B'"),
+             SpellStream("", profile)},
+            [&](COptions& options) {
+                options.reduceColorComplexity = true;
+                options.continuousCompressions = 1 << eComprFlate;
+                options.colorConversion = test.conversion;
+            },
+            "/Metadata 6 0 R/OutputIntents[<</S/GTS_PDFA1/DestOutputProfile 7 0 R>>]");
+        const CObjectPtr image = saved.GetPage(1)["Resources"]["XObject"]["I"];
+        EXPECT_EQ(image["ColorSpace"].GetName(), test.image);
+        EXPECT_EQ(saved.GetDocument().GetVersion().GetName(), test.version);
+    }
+}
+
 // What other programs install must not change colours: some bring a profile whose black ink is gray.
 TEST(ContentPass, KeepsBlackInkBlack) {
     CSaved saved({"/Contents 4 0 R"}, {SpellStream("", "0 0 0 1 k 0 0 9 9 re f")}, [](COptions& options) {
