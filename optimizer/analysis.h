@@ -12,7 +12,8 @@
 // - whatever the analysis hasn't read to its end, which may draw all that its resources list.
 // Some content is copied alone: pages and forms in which the parser met a mistake, of which each reader makes
 // something else, and forms that are the content of a page as well, or name a thing that only others list.
-// What they draw has been read like everything else; it may become smaller, but their images can't be cut.
+// What they draw has been read like everything else; it may become smaller, but their images can't be cut,
+// and those that nothing else draws keep their colours.
 #pragma once
 
 #include "pdf/core/object.h"
@@ -45,6 +46,8 @@ struct CImageRecord {
     bool isDrawnByCopies = false;
     // Drawn by content that is copied alone: nobody would place the parts.
     bool isUncut = false;
+    // Drawn by content that is written anew: it changes its colours with that.
+    bool isDrawnAnew = false;
     // Drawn half transparent, through a soft mask or blended with what is below it. It must stay one image
     // then: of two that lie on each other, the lower one would show through.
     bool isBlended = false;
@@ -62,6 +65,7 @@ struct CImageRecord {
         resolutionY = std::min(resolutionY, other.resolutionY);
         isDrawnByCopies |= other.isDrawnByCopies;
         isUncut |= other.isUncut;
+        isDrawnAnew |= other.isDrawnAnew;
         isBlended |= other.isBlended;
         isEarlierLayer |= other.isEarlierLayer;
         isEarlierPicture |= other.isEarlierPicture;

@@ -93,6 +93,7 @@ CAnalysis CAnalysisPass::Run() {
     KeepListedResources();
     for (auto& [number, image] : m_content.results.images)
         image.isDrawnByCopies |= m_content.parts.contains(number);
+    FindImagesDrawnAnew();
     if (m_content.results.isIncomplete) KeepAll();
     return std::move(m_content.results);
 }
@@ -190,6 +191,14 @@ void CAnalysisPass::KeepListedResources() {
     });
 }
 
+// Only now is it known which content that is.
+void CAnalysisPass::FindImagesDrawnAnew() {
+    CAnalysis& results = m_content.results;
+    for (const auto& [page, form, image] : m_content.drawnImages)
+        results.images[image].isDrawnAnew |=
+            form == 0 ? !results.pages[page].isCopied : !results.forms[form].isCopied;
+}
+
 // Nothing of what has been found can be relied on.
 void CAnalysisPass::KeepAll() {
     CAnalysis& results = m_content.results;
@@ -221,7 +230,8 @@ CFindings CAnalysisPass::AnalyzePage(const CPage& page, const CContentPlace& pla
 
 // For a form that no content draws. The matrix leads from its space to that of the page.
 void CAnalysisPass::AnalyzeForm(const CObjectPtr& form, const CObjectPtr& resources, const BSE::CRect& box,
-                                const BSE::CTransformMatrix& matrix, const CContentPlace& place) {
+                                const BSE::CTransformMatrix& matrix, CContentPlace place) {
+    place.form = m_content.redundantObjects.GetRepresentative(form).GetObjNumber();
     COptContentAnalyzer analyzer(m_content, form.GetDecodedStream(), box, place);
     CParserContext context(m_document, resources);
     context.state.ctm = matrix;

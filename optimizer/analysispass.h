@@ -38,7 +38,7 @@ public:
 private:
     CFindings AnalyzePage(const CPage& page, const CContentPlace& place);
     void AnalyzeForm(const CObjectPtr& form, const CObjectPtr& resources, const BSE::CRect& box,
-                     const BSE::CTransformMatrix& matrix, const CContentPlace& place);
+                     const BSE::CTransformMatrix& matrix, CContentPlace place);
     [[nodiscard]] bool CanRead(const CObjectPtr& annotations); // of a page
     void AnalyzeAnnotations(const CPage& page, int number);
     void AnalyzeAnnotation(CAnnotation& annotation, const CPage& page, const CAnnotationPlace& place);
@@ -63,6 +63,7 @@ private:
     void KeepListedResources();
     template <typename Visit>
     void VisitListed(const CResourcesList& from, const Visit& visit);
+    void FindImagesDrawnAnew();
     void KeepAll();
 
     // That becomes part of pages. Annotations share them in all sizes; the largest counts for the images.

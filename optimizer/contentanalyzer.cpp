@@ -395,8 +395,9 @@ CFindings COptContentAnalyzer::AnalyzeNested(std::string_view name, const CObjec
     CReadings& readings = m_analysis.streamReadings[stream.GetObjNumber()];
     std::optional<CFindings> findings = readings.Find(circumstances);
     if (!findings) {
-        m_nested = {stream.GetObjNumber(), circumstances.place,
-                    resources ? resources : circumstances.borrowedResources, circumstances.borrowedResources};
+        m_nested = {circumstances.place, resources ? resources : circumstances.borrowedResources,
+                    circumstances.borrowedResources};
+        m_nested.place.form = stream.GetObjNumber();
         m_nested.place.isCopied |= !resources;
         const BSE::CRect box = GetVisibleBox(state.ctm);
         // Far from the origin, numbers are too coarse to stand for other places.
@@ -429,7 +430,7 @@ void COptContentAnalyzer::AddFindings(const CFindings& nested, const CObjectPtr&
 
 bool COptContentAnalyzer::IsWithin(const CObjectPtr& stream, const CCircumstances& circumstances) const {
     for (const COptContentAnalyzer* outer = m_outer; outer; outer = outer->m_outer)
-        if (outer->m_nested.number == stream.GetObjNumber() &&
+        if (outer->m_nested.place.form == stream.GetObjNumber() &&
             outer->m_nested.borrowedResources == circumstances.borrowedResources)
             return true;
     return false;
@@ -457,6 +458,9 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         .isBlended = GetBlending(GetState().GetRare()) != std::array<bool, 3>{},
     };
     m_findings.drawsImages = true;
+    if (!m_place.isCopied)
+        m_analysis.drawnImages.emplace(m_place.form == 0 ? m_place.page : 0, m_place.form,
+                                       representative.GetObjNumber());
     const auto [record, isNew] = m_analysis.results.images.try_emplace(representative.GetObjNumber(), use);
     if (isNew)
         m_analysis.AddParts(representative);

@@ -10,6 +10,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <tuple>
 #include <unordered_map>
 #include <vector>
 
@@ -40,6 +41,8 @@ struct CContentAnalysis {
     CAnalysis results = {};
     // Images that others need as they are: as masks, thumbnails, or to be shown in their place.
     std::set<std::uint32_t> parts = {};
+    // Which content draws which image: page, form, image.
+    std::set<std::tuple<int, std::uint32_t, std::uint32_t>> drawnImages = {};
     // Those of content that wasn't read to its end.
     CResourcesList unreadResources = {};
     // Those of content that is copied alone; and that with mistakes among it, which may show any of them.
@@ -159,7 +162,6 @@ private:
     std::vector<BSE::CRect> m_savedClips;
     // The nested content that is being read.
     struct CNested {
-        std::uint32_t number = 0;
         CContentPlace place;
         CObjectPtr resources;
         CObjectPtr borrowedResources;

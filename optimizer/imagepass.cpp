@@ -40,6 +40,11 @@ constexpr std::uint32_t GetBit(Compression compression) {
     return compression < eComprUnknown ? std::uint32_t{1} << compression : 0;
 }
 
+// For an image that came like this and has to change.
+std::uint32_t GetUsualCoding(Compression source) {
+    return GetBit(IsLossy(source) ? source : eComprFlate);
+}
+
 // With the entries that say how to decode the data.
 std::uint64_t GetSizeWithEntries(const CObjectPtr& stream) {
     return static_cast<std::uint64_t>(GetDataSize(stream)) +
@@ -127,13 +132,24 @@ bool ReduceResolution(CImage& image, const CImage& mask, const CImageRecord& use
                           static_cast<TDitheringMode>(options.ditheringMode), mask);
 }
 
-bool ConvertColors(CImage& image, std::int32_t conversion) {
+std::optional<TColorSpaceFamily> GetDevice(const COptions& options, const CImageRecord& use) {
+    if (!use.isDrawnAnew) return {};
+    switch (options.colorConversion) {
+    case eConvRGB:
+        return TColorSpaceFamily::DeviceRGB;
+    case eConvCMYK:
+        return TColorSpaceFamily::DeviceCMYK;
+    case eConvGray:
+        return TColorSpaceFamily::DeviceGray;
+    default:
+        return {};
+    }
+}
+
+bool ConvertColors(CImage& image, std::optional<TColorSpaceFamily> device) {
     const CColorSpace* const space = image.GetColorSpace();
     const CColorSpace* const base = space->GetBaseColorSpace();
-    const TColorSpaceFamily family = (base ? base : space)->GetFamily();
-    if (conversion == eConvRGB) return family != TColorSpaceFamily::DeviceRGB && image.ConvertToRGB();
-    if (conversion == eConvCMYK) return family != TColorSpaceFamily::DeviceCMYK && image.ConvertToCMYK();
-    return conversion == eConvGray && image.ConvertToGray();
+    return device && (base ? base : space)->GetFamily() != *device && image.ConvertTo(*device);
 }
 
 void TraceCrop(std::uint32_t number, const CImageRecord& use) {
@@ -148,8 +164,10 @@ void TraceCrop(std::uint32_t number, const CImageRecord& use) {
 struct CImagePass::CWork {
     CImage image;
     const CImageRecord& use;
-    Compression source = eComprRaw;      // of the data that came: those of a changed image are raw
-    std::uint32_t allowed = 0;           // compressions
+    Compression source = eComprRaw; // of the data that came: those of a changed image are raw
+    std::uint32_t allowed = 0;      // compressions
+    // Whose colours it gets; nothing where it keeps its own, like the content that draws it.
+    std::optional<TColorSpaceFamily> device = {};
     std::optional<BSE::CRect> area = {}; // what is left of it, as a part of the whole
     // Of the output, in place of the image's own; the key says which kind.
     std::string_view maskKey = {};
@@ -157,6 +175,7 @@ struct CImagePass::CWork {
     CImage sourceMask = {}; // hides the same, whatever stands for it in the output
     bool hasOtherMasks = false;
     bool isStoredAnew = false;
+    bool hasNewPalette = false;
     bool isChanged = false;
     bool isOneColor = false;
     bool isConverted = false; // scaled, or in other colours: the user wants that even where it saves little
@@ -164,6 +183,9 @@ struct CImagePass::CWork {
     CImage scan = {}; // at its full resolution, if it may be split into layers
     std::optional<CImageLayers> layers = {};
 
+    [[nodiscard]] bool HasWantedColors(CImage& version) const {
+        return !device || version.HasColorsOf(*device);
+    }
     // Whether it was cropped so far that what an earlier save has made of it no longer counts.
     [[nodiscard]] bool IsMuchSmaller() const {
         return area && (area->x2 - area->x1) * (area->y2 - area->y1) <= kLargestRest;
@@ -195,9 +217,15 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
     CWork work{MakeCopy(source), *use};
     work.source = work.image.GetCompression();
     work.allowed = GetAllowed(m_options, work.image);
+    work.device = GetDevice(m_options, *use);
+    const bool needsColors = !work.HasWantedColors(work.image);
+    // The content around it changes its colours even where the options allow images no coding.
+    if (needsColors && work.allowed == 0 && m_options.RewritesContent())
+        work.allowed = GetUsualCoding(work.source);
     work.sourceMask = work.image.GetMaskImage();
     if (!CanAfford(work)) return {};
     if (work.allowed != 0) StoreAsItWouldStay(work);
+    work.hasNewPalette = needsColors && work.allowed != 0 && work.image.ConvertPalette(*work.device);
     SimplifyMasks(work);
     CWork changed = work;
     std::optional<CCodedImage> coded;
@@ -206,7 +234,8 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
         Simplify(changed);
         coded = ScaleAndEncode(work.image, changed);
     }
-    if (!coded && !changed.layers && !work.hasOtherMasks && !work.isStoredAnew) return {};
+    if (!coded && !changed.layers && !work.hasOtherMasks && !work.isStoredAnew && !work.hasNewPalette)
+        return {};
 
     const auto [target, isNew] = copies.MapObject(source.GetFile(), number);
     if (!isNew) return target; // a mask led back here
@@ -356,24 +385,24 @@ void CImagePass::Simplify(CWork& work) {
     const bool staysAsMade = isEarlierWork && !work.IsMuchSmaller();
     if (staysAsMade) work.leastGain = kLeastGainOfEarlierWork;
     if ((GetAllowed(m_options, image) & kSplitIntoLayers) == 0) return;
-    // Layers are never CMYK. They keep their colours where the whole image might keep them as well.
-    const bool isForCMYK = image.HasColor() && m_options.colorConversion == eConvCMYK;
     const std::uint32_t forPictures = GetBit(static_cast<Compression>(m_options.mrcPictCompression));
     if (staysAsMade) {
-        if (!isForCMYK || m_options.forceRecompression) work.allowed |= forPictures;
+        work.allowed |= forPictures;
         return;
     }
     const TIFF::ScanKind kind = GetScanKind(image, work.use.resolutionX, work.use.resolutionY, m_options);
     if (kind == TIFF::ScanKind::Other) return;
-    const bool isSplit = kind == TIFF::ScanKind::Page && mayBeCut && !work.use.isBlended && !isEarlierWork &&
-                         !(isForCMYK && m_options.forceRecompression);
+    // Layers are never CMYK.
+    const bool isForCMYK = image.HasColor() && work.device == TColorSpaceFamily::DeviceCMYK;
+    const bool isSplit =
+        kind == TIFF::ScanKind::Page && mayBeCut && !work.use.isBlended && !isEarlierWork && !isForCMYK;
     if (!isSplit) {
         work.allowed |= forPictures;
         if (work.IsWeighed()) work.leastGain = kLeastGainOfWeighed;
         return;
     }
     work.scan = MakeCopy(image.GetObject());
-    if (image.HasColor() && !isForCMYK) ConvertColors(work.scan, m_options.colorConversion);
+    if (image.HasColor()) ConvertColors(work.scan, work.device);
 }
 
 // Nothing where the image is best left as it was. Where there are `work.layers`, these take its place,
@@ -411,8 +440,8 @@ std::optional<CCodedImage> CImagePass::EncodeTwoColors(CImage& original, CWork& 
 
 void CImagePass::Convert(CWork& work) {
     CImage& image = work.image;
-    if (image.HasColor() && !image.HasDecode())
-        work.isConverted |= ConvertColors(image, m_options.colorConversion) || ConvertMattedToGray(work);
+    if ((image.HasColor() || !work.HasWantedColors(image)) && !image.HasDecode())
+        work.isConverted |= ConvertColors(image, work.device) || ConvertMattedToGray(work);
     work.isChanged |= work.isConverted;
 }
 
@@ -422,8 +451,9 @@ bool CImagePass::ConvertMattedToGray(CWork& work) {
     const CObjectPtr softMask = image.GetObject()["SMask"];
     const CObjectPtr matte = softMask["Matte"];
     const CColorSpace& space = *image.GetColorSpace();
-    const bool isWanted = m_options.colorConversion == eConvGray && m_options.forceRecompression;
-    if (!isWanted || !matte.IsArray() || space.GetFamily() != TColorSpaceFamily::DeviceRGB) return false;
+    if (work.device != TColorSpaceFamily::DeviceGray || !matte.IsArray() ||
+        space.GetFamily() != TColorSpaceFamily::DeviceRGB)
+        return false;
     const CColorValue gray = space.ConvertColor(CColorValue(matte), TPixelFormat::Gray);
     if (gray.GetCount() == 0)
         BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", "Unable to convert matte color.");
@@ -456,18 +486,26 @@ CImageCodings CImagePass::GetCodings(const CImageRecord& use, std::uint32_t allo
 std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     std::uint32_t allowed = work.allowed;
     const bool isKept = (allowed & kKeepCompression) != 0;
-    const bool mayStay = !m_options.forceRecompression &&
-                         (isKept || !m_options.forceCompressionTypes || (allowed & GetBit(work.source)) != 0);
+    const bool isCodingAllowed =
+        isKept || !m_options.forceCompressionTypes || (allowed & GetBit(work.source)) != 0;
+    const bool mayStay = !m_options.forceRecompression && isCodingAllowed;
     if (mayStay && !work.isChanged && m_options.imageStratConserv) return {};
     if (isKept) allowed |= GetBit(original.GetCompression());
+    // Who asks for other colours gets them, whatever they take.
+    const bool hasNewColors = !work.HasWantedColors(original) && work.HasWantedColors(work.image);
+    if (hasNewColors && isCodingAllowed) allowed |= GetUsualCoding(work.source);
     if (work.isOneColor) allowed = GetBit(eComprRaw);
     // Some readers pass over a matte there.
     if (original.GetObject()["SMask"]["Matte"]) allowed &= ~GetBit(eComprJPEG2000);
-    const std::uint64_t limit =
-        mayStay ? GetSizeWithEntries(original.GetObject()) : std::numeric_limits<std::uint64_t>::max();
+    constexpr std::uint64_t most = std::numeric_limits<std::uint64_t>::max();
+    const std::uint64_t originalSize = mayStay ? GetSizeWithEntries(original.GetObject()) : most;
+    const std::uint64_t limit = hasNewColors ? most : originalSize;
     CImageCodings codings = GetCodings(work.use, allowed);
-    const bool isLossWanted = !mayStay || work.isConverted;
-    codings.lossyLimit = isLossWanted || !IsLossy(work.source) ? limit : limit - limit / work.leastGain;
+    const bool isLossWanted = !mayStay || work.isConverted || hasNewColors;
+    // Otherwise drawings would blur only because four colours take more than three.
+    codings.lossyLimit = !IsLossy(work.source) ? originalSize
+                         : isLossWanted        ? limit
+                                               : limit - limit / work.leastGain;
     std::optional<CCodedImage> coded = HasPalette(work.image) ? EncodePalette(work, codings, limit)
                                                               : EncodeSmallest(work.image, codings, limit);
     if (work.scan)
@@ -487,12 +525,13 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
 std::optional<CCodedImage> CImagePass::EncodePalette(CWork& work, CImageCodings codings,
                                                      std::uint64_t limit) {
     std::optional<CCodedImage> coded = EncodeSmallest(work.image, codings, limit);
-    codings.allowed &= GetBit(eComprJPEG);
+    // Other colours may be smaller without a palette.
+    codings.allowed &= GetBit(eComprJPEG) | (work.hasNewPalette ? GetBit(eComprFlate) : 0);
     if (codings.allowed == 0 || work.image.GetBitsPerComponent() != 8) return coded;
     CImage colors = MakeCopy(work.image.GetObject());
     if (!colors.ConvertToBaseColorSpace()) return coded;
     std::optional<CCodedImage> photograph = EncodeSmallest(colors, codings, coded ? coded->GetSize() : limit);
-    if (!photograph || photograph->compression != eComprJPEG) return coded;
+    if (!photograph || (codings.allowed & GetBit(photograph->compression)) == 0) return coded;
     work.image = colors;
     return photograph;
 }

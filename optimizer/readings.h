@@ -31,7 +31,8 @@ struct CFindings {
 // Where content stands, as far as that makes a difference.
 struct CContentPlace {
     int page = 0;
-    bool isCopied = false; // the new document gets this content as it is
+    std::uint32_t form = 0; // by number; none for the page's own content
+    bool isCopied = false;  // the new document gets this content as it is
     // Readers write it anew when a field changes, with any character of its fonts.
     bool isVariableText = false;
 };

@@ -158,12 +158,10 @@ bool CImage::ConvertToTwoColorPalette() {
     if (format.bitsPerComponent != 8 || HasDecode() || IsTiedToSamples()) return false;
     const std::string colors = FindTwoColors(*this);
     if (colors.empty() || format.colorSpace->GetBaseColorSpace()) return false;
-    const CObjectPtr palette = Make<CArrayObject>();
-    palette.Add(Make<CNameObject>("Indexed"));
-    const CObjectPtr base = CImageInfo(m_object).Get("ColorSpace", "CS");
-    palette.Add(format.colorSpace->IsDevice() ? Make<CNameObject>(format.colorSpace->GetFamilyName()) : base);
-    palette.Add(Make<CIntegerObject>(1));
-    palette.Add(Make<CStringObject>(std::string_view(colors)));
+    const CObjectPtr base = format.colorSpace->IsDevice()
+                                ? Make<CNameObject>(format.colorSpace->GetFamilyName())
+                                : CImageInfo(m_object).Get("ColorSpace", "CS");
+    const CObjectPtr palette = MakePalette(base, 1, colors);
     if (!m_colorSpaces->Get(palette)) return false;
     SetConverted(
         BSE::MakeObject<CTwoColorFilter>(GetSampleStream(), format, colors.substr(0, colors.size() / 2)),

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace PDF {
 namespace {
@@ -22,11 +23,28 @@ Compression FindCompression(const CObjectPtr& filter, const CObjectPtr& paramete
     return k == 0 ? eComprGroup3 : k == 2 ? eComprGroup3_2D : eComprGroup4;
 }
 
-// Equal amounts of other inks or of other axes are no gray.
-bool IsRGBLike(const CColorSpace& space) {
+TPixelFormat GetPixelFormat(TColorSpaceFamily device) {
+    return device == TColorSpaceFamily::DeviceGray  ? TPixelFormat::Gray
+           : device == TColorSpaceFamily::DeviceRGB ? TPixelFormat::RGB
+                                                    : TPixelFormat::CMYK;
+}
+
+bool IsLikeDevice(const CColorSpace& space, TColorSpaceFamily device) {
     using enum TColorSpaceFamily;
     const TColorSpaceFamily family = space.GetFamily();
-    return family == DeviceRGB || family == CalRGB || (family == ICCBased && space.GetNComponents() == 3);
+    const auto components = static_cast<int>(GetPixelSize(GetPixelFormat(device)));
+    return family == device || (family == CalRGB && device == DeviceRGB) ||
+           (family == ICCBased && space.GetNComponents() == components);
+}
+
+// Equal amounts of other inks or of other axes are no gray.
+bool HasGrayPalette(const CColorSpace& indexed) {
+    if (!IsLikeDevice(*indexed.GetBaseColorSpace(), TColorSpaceFamily::DeviceRGB)) return false;
+    for (int i = 0; i <= indexed.GetHival(); ++i) {
+        const unsigned char* entry = GetPaletteEntry(indexed, i);
+        if (entry[0] != entry[1] || entry[0] != entry[2]) return false;
+    }
+    return true;
 }
 
 } // namespace
@@ -104,6 +122,14 @@ bool CImage::IsGray() {
 bool CImage::HasColor() {
     const CColorSpace* space = GetColorSpace();
     return GetBitsPerComponent() > 1 && space && space->HasColor();
+}
+
+bool CImage::HasColorsOf(TColorSpaceFamily device) {
+    const CColorSpace* space = GetColorSpace();
+    if (!space) return true;
+    const CColorSpace* base = space->GetBaseColorSpace();
+    const CColorSpace& colors = base ? *base : *space;
+    return !colors.HasColor() || IsLikeDevice(colors, device) || (base && HasGrayPalette(*space));
 }
 
 CImage::DecodeEffect CImage::GetDecodeEffect() {
@@ -207,14 +233,14 @@ BSE::CByteStreamPtr CImage::GetColorSamples(CImageFormat& format) {
     return decoded;
 }
 
-bool CImage::ConvertTo(TColorSpaceFamily family) {
+bool CImage::ConvertTo(TColorSpaceFamily device) {
     const CColorSpace* space = GetColorSpace();
     if (!m_object || !space) return false;
-    const bool isSameSpace = space->GetFamily() == family;
+    const bool isSameSpace = space->GetFamily() == device;
     if (isSameSpace && GetBitsPerComponent() == 8 && !HasDecode()) return true;
     if (IsTiedToSamples()) return false;
     // Only gray images may lose what 16 bits say beyond 8.
-    if (GetBitsPerComponent() > 8 && (!isSameSpace || family != TColorSpaceFamily::DeviceGray)) return false;
+    if (GetBitsPerComponent() > 8 && (!isSameSpace || device != TColorSpaceFamily::DeviceGray)) return false;
 
     CImageFormat format;
     const BSE::CByteStreamPtr samples = GetColorSamples(format);
@@ -222,13 +248,27 @@ bool CImage::ConvertTo(TColorSpaceFamily family) {
     if (isSameSpace)
         converted = BSE::MakeObject<CConvertTo8BPCFilter>(samples, format);
     else
-        converted = BSE::MakeObject<CConvertColorFilter>(
-            samples, format,
-            family == TColorSpaceFamily::DeviceGray  ? TPixelFormat::Gray
-            : family == TColorSpaceFamily::DeviceRGB ? TPixelFormat::RGB
-                                                     : TPixelFormat::CMYK);
+        converted = BSE::MakeObject<CConvertColorFilter>(samples, format, GetPixelFormat(device));
     if (!converted.IsValid()) return false;
-    SetConverted(converted, Make<CNameObject>(GetName(family)), 8);
+    SetConverted(converted, Make<CNameObject>(GetName(device)), 8);
+    return true;
+}
+
+bool CImage::ConvertPalette(TColorSpaceFamily device) {
+    const CColorSpace* space = GetColorSpace();
+    const bool isIndexed = space && space->GetBaseColorSpace();
+    if ((!isIndexed && !IsBitonal()) || IsImageMask() || IsTiedToSamples() || HasDecode()) return false;
+    std::vector<unsigned char> samples{0, 255};
+    if (isIndexed) {
+        samples.resize(static_cast<std::size_t>(space->GetHival()) + 1);
+        std::iota(samples.begin(), samples.end(), static_cast<unsigned char>(0));
+    }
+    const TPixelFormat format = GetPixelFormat(device);
+    std::vector<unsigned char> colors(samples.size() * GetPixelSize(format));
+    if (!space->ConvertRow(samples.data(), colors.data(), samples.size(), format)) return false;
+    SetColorSpace(MakePalette(Make<CNameObject>(GetName(device)), static_cast<int>(samples.size()) - 1,
+                              std::string(colors.begin(), colors.end())));
+    m_samples.Reset(); // an inverting Decode array is now left to whoever reads the indexes
     return true;
 }
 
@@ -263,11 +303,7 @@ bool CImage::ConvertToBaseColorSpace() {
         }
     }
 
-    bool isGray = IsRGBLike(*base);
-    for (int i = 0; i <= space->GetHival(); ++i) {
-        const unsigned char* entry = GetPaletteEntry(*space, i);
-        isGray = isGray && entry[0] == entry[1] && entry[0] == entry[2];
-    }
+    const bool isGray = HasGrayPalette(*space);
     const int size = isGray ? 1 : base->GetNComponents();
     std::vector<unsigned char> colors;
     for (int i = 0; i < 256; ++i) {

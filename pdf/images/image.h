@@ -70,6 +70,8 @@ public:
     [[nodiscard]] bool IsBitonal(); // one bit a pixel, whatever its two colours are
     [[nodiscard]] bool IsGray();
     [[nodiscard]] bool HasColor();
+    // Gray, or of the kind that a device has; a profile makes no difference. Of a palette its colours count.
+    [[nodiscard]] bool HasColorsOf(TColorSpaceFamily device);
     // The samples of GetSampleStream aren't the colours yet: a Decode array applies to them. Conversions to
     // another colour space apply it; everything that passes on the samples as they are keeps it.
     [[nodiscard]] bool HasDecode();
@@ -105,9 +107,12 @@ public:
     void SetResolutionY(double resolution) { m_resolutionY = resolution; }
 
     // To 8 bits a component. True as well when there was nothing to do.
+    bool ConvertTo(TColorSpaceFamily device);
     bool ConvertToGray() { return ConvertTo(TColorSpaceFamily::DeviceGray); }
     bool ConvertToRGB() { return ConvertTo(TColorSpaceFamily::DeviceRGB); }
     bool ConvertToCMYK() { return ConvertTo(TColorSpaceFamily::DeviceCMYK); }
+    // The colours of an Indexed image alone: its data stay as they are. One bit a pixel gets a palette, too.
+    bool ConvertPalette(TColorSpaceFamily device);
     // Replaces the indexes of a palette by its colours: gray ones if they all are, and with one bit a pixel
     // if they are black and white.
     bool ConvertToBaseColorSpace();
@@ -143,7 +148,6 @@ private:
     [[nodiscard]] bool IsAmbiguous(bool isCoded);
     [[nodiscard]] BSE::CByteStreamPtr GetColorSamples(CImageFormat& format);
     [[nodiscard]] COpacity GetOpacity(const CImageFormat& image);
-    bool ConvertTo(TColorSpaceFamily family);
     void SetConverted(const BSE::CByteStreamPtr& samples, const CObjectPtr& colorSpace, std::int32_t bits);
 
     CObjectPtr m_object;

@@ -10,6 +10,15 @@ const unsigned char* GetPaletteEntry(const CColorSpace& indexed, int index) {
                 .GetLookupTable()[static_cast<std::size_t>(std::min(index, indexed.GetHival())) * entrySize];
 }
 
+CObjectPtr MakePalette(const CObjectPtr& base, int hival, std::string_view colors) {
+    const CObjectPtr palette = Make<CArrayObject>();
+    palette.Add(Make<CNameObject>("Indexed"));
+    palette.Add(base);
+    palette.Add(Make<CIntegerObject>(hival));
+    palette.Add(Make<CStringObject>(colors));
+    return palette;
+}
+
 TPaletteColor GetPaletteColor(const CColorSpace& indexed, int index) {
     const CColorSpace& base = *indexed.GetBaseColorSpace();
     const CColorValue rgb =

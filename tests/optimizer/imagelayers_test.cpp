@@ -519,7 +519,7 @@ TEST(ImageLayers, PaleStrokesStayOnEveryRoute) {
 }
 
 // Layers are never CMYK.
-TEST(ImageLayers, ScansForCMYKAreSplitUnlessTheyMustBeConverted) {
+TEST(ImageLayers, ScansForCMYKStayWhole) {
     for (const bool isForced : {false, true}) {
         CSaved saved({kPage}, {SpellStream("", kContent), MakeImage("/ColorSpace/DeviceRGB", MakeScan(3))},
                      [&](COptions& options) {
@@ -528,8 +528,8 @@ TEST(ImageLayers, ScansForCMYKAreSplitUnlessTheyMustBeConverted) {
                          options.forceRecompression = isForced;
                      });
         const CObjectPtr image = saved.GetPage(1)["Resources"]["XObject"]["X"];
-        EXPECT_EQ(image["Mask"].IsStream(), !isForced);
-        EXPECT_TRUE(image["ColorSpace"].IsName(isForced ? "DeviceCMYK" : "DeviceRGB"));
+        EXPECT_FALSE(image["Mask"]);
+        EXPECT_TRUE(image["ColorSpace"].IsName("DeviceCMYK"));
     }
 }
 

@@ -282,7 +282,10 @@ TEST(ImagePass, WeighsImagesAgainstWhatWouldBeStored) {
                   Image(96, 96, 8, "/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode", SpellHex(samples)),
                   Image(96, 96, 8, "/ColorSpace/DeviceRGB/Filter[/FlateDecode/LZWDecode]",
                         Encode(Encode(samples, "LZWDecode"), "FlateDecode"))}) {
-                CSaved saved({image}, [&](COptions& options) { options.SetProfile(profile); });
+                CSaved saved({image}, [&](COptions& options) {
+                    options.SetProfile(profile);
+                    options.colorConversion = eConvNone;
+                });
                 const CObjectPtr copy = saved.Get("X");
                 EXPECT_EQ(saved.GetSamples(copy) == samples, samples == drawing) << profile;
                 EXPECT_LT(copy.GetStream()->GetLength(), samples == drawing ? 300 : 7000) << profile;
@@ -302,6 +305,87 @@ TEST(ImagePass, WeighsImagesAgainstWhatWouldBeStored) {
         options.forceCompressionTypes = true;
     });
     EXPECT_LT(saved.Get("X").GetStream()->GetLength(), 300);
+}
+
+// Also where that takes more than the image did.
+TEST(ImagePass, ConvertsColorsWhateverThatCosts) {
+    const IsMarked isLine = [](int x, int y) { return x % 24 == 0 || y % 24 == 5 || x == y; };
+    const std::string rgb = DrawPixels(96, 96, isLine, "\xFF\x10\x10", "\xF0\xFF\xF0");
+    const std::string cmyk = DrawPixels(96, 96, isLine, {"\x00\xFF\xFF\x00", 4}, {"\x10\x00\x10\x00", 4});
+    const std::string bytes = DrawPixels(96, 96, isLine, {'\0'}, "\1");
+    const std::string bits = DrawBits(96, 96, isLine);
+    const std::string ink =
+        "[/Separation/Red/DeviceCMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 1 1 0]/N 1>>]";
+    struct Case {
+        std::int32_t conversion;
+        int depth;
+        std::string colors;
+        std::string samples;
+        std::string expected;
+        std::string_view base = {}; // of a palette
+    };
+    const std::string palette = "[/Indexed/DeviceRGB 1<FF1010F0FFF0>]";
+    for (const auto& [conversion, depth, colors, samples, expected, base] : std::vector<Case>{
+             {eConvCMYK, 8, "/DeviceRGB", rgb, "96 96 8 DeviceCMYK FlateDecode"},
+             {eConvGray, 8, "/DeviceRGB", rgb, "96 96 8 DeviceGray FlateDecode"},
+             {eConvRGB, 8, "/DeviceCMYK", cmyk, "96 96 8 DeviceRGB FlateDecode"},
+             {eConvRGB, 8, "[/Lab<</WhitePoint[.96 1 .82]>>]", rgb, "96 96 8 DeviceRGB FlateDecode"},
+             {eConvCMYK, 8, palette, bytes, "96 96 8 Indexed FlateDecode", "DeviceCMYK"},
+             {eConvGray, 1, palette, bits, "96 96 1 Indexed FlateDecode", "DeviceGray"},
+             {eConvRGB, 1, ink, bits, "96 96 1 Indexed FlateDecode", "DeviceRGB"},
+             // Gray fits everywhere.
+             {eConvCMYK, 1, "[/Indexed/DeviceRGB 1<000000FFFFFF>]", bits, "96 96 1 Indexed FlateDecode",
+              "DeviceRGB"},
+             // The samples of these mean something else, too.
+             {eConvCMYK, 8, "/DeviceRGB/Decode[0 1 0 1 0 .9]", rgb, "96 96 8 DeviceRGB FlateDecode"},
+             {eConvCMYK, 8, palette + "/Mask[1 1]", bytes, "96 96 8 Indexed FlateDecode", "DeviceRGB"},
+         }) {
+        const std::string image =
+            Image(96, 96, depth, "/Filter/FlateDecode/ColorSpace" + colors, Encode(samples, "FlateDecode"));
+        for (const std::int32_t profile : {2, 4}) { // the latter has no compressions for such images
+            CSaved saved({image}, [&, conversion = conversion](COptions& options) {
+                options.SetProfile(profile);
+                options.bitonalCompressions = 0;
+                options.colorConversion = conversion;
+                options.reduceColorComplexity = false;
+                options.imageStratConserv = true;
+            });
+            const CObjectPtr copy = saved.Get("X");
+            EXPECT_EQ(saved.Describe(copy), expected) << colors;
+            EXPECT_EQ(copy["ColorSpace"][1].GetName(), base) << colors;
+        }
+    }
+}
+
+// Readers make different things of content with a mistake, so that it is copied.
+TEST(ImagePass, ImagesKeepTheirColorsWithTheContentAroundThem) {
+    const std::string image = Image(8, 8, 8, "/ColorSpace/DeviceRGB", Noise(192));
+    const std::string mistake = "5 re f ", draw = "72 0 0 72 0 0 cm /X Do";
+    const struct {
+        std::string page;
+        std::string form;
+        std::string_view expected;
+    } cases[] = {
+        {draw, "", "DeviceGray"},
+        {mistake + draw, "", "DeviceRGB"},
+        {mistake + draw, draw, "DeviceRGB"}, // nobody draws the form
+        {mistake + "/Y Do", draw, "DeviceGray"},
+        {"/Y Do", mistake + draw, "DeviceRGB"},
+        {"/Y Do " + draw, mistake + draw, "DeviceGray"},
+        {mistake + "/Y Do " + draw, draw, "DeviceGray"},
+    };
+    for (const auto& [page, form, expected] : cases) {
+        const std::string entries = "/Subtype/Form/BBox[0 0 72 72]/Resources<</XObject<</X 5 0 R>>>>";
+        CSaved saved(
+            {image, SpellStream(entries, form)},
+            [](COptions& options) {
+                options.SetProfile(1);
+                options.colorConversion = eConvGray;
+            },
+            page);
+        const CObjectPtr direct = saved.Get("X"), nested = saved.Get("Y")["Resources"]["XObject"]["X"];
+        EXPECT_EQ((direct ? direct : nested)["ColorSpace"].GetName(), expected) << page << ", " << form;
+    }
 }
 
 TEST(ImagePass, KeepsWhatItCantImproveOrDecode) {

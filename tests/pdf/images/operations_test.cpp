@@ -90,6 +90,21 @@ TEST(ImageOperations, ConvertColors) {
            {"1 1 8", "/DeviceRGB/Decode[1 0 0 1 0 1]", {1, 2, 3}, "1 1 8 DeviceRGB", {254, 2, 3}}});
 }
 
+TEST(ImageOperations, ConvertPalette) {
+    const COperation toRGB = [](CImage& image) {
+        static_cast<void>(image.GetSampleStream()); // which may be another one from then on
+        return image.ConvertPalette(TColorSpaceFamily::DeviceRGB) && image.ConvertToBaseColorSpace();
+    };
+    const std::string ink =
+        "[/Separation/X/DeviceRGB<</FunctionType 2/Domain[0 1]/C0[1 1 1]/C1[1 0 0]/N 1>>]";
+    const std::string inverted = ink + "/Decode[1 0]";
+    Check(toRGB, {{"2 1 1", ink, {0x40}, "2 1 8 DeviceRGB", {255, 255, 255, 255, 0, 0}},
+                  {"2 1 1", inverted, {0x40}, "2 1 8 DeviceRGB", {255, 0, 0, 255, 255, 255}},
+                  {"2 1 8", ink, {0, 255}, "", {}},
+                  {"1 1 8", "[/Indexed/DeviceRGB 1<FF00000000FF>]/Mask[0 0]", {1}, "", {}},
+                  {"1 1 1", "/DeviceGray/ImageMask true", {0}, "", {}}});
+}
+
 TEST(ImageOperations, ConvertToBaseColorSpace) {
     const std::string_view gray = "[/Indexed/DeviceRGB 2<000000111111222222>]";
     const std::string_view inks = "[/Indexed/DeviceCMYK 1<00000000 09090909>]";
