@@ -19,7 +19,7 @@ const unsigned char* ToBytes(const char* text) {
 void PDBuffer::Append(std::string_view bytes) {
     if (bytes.empty()) return;
     m_copied += bytes.size();
-    if (m_copied > kMostInMemory && AppendToFile(bytes)) return;
+    if (m_copied > kMostInMemory) return AppendToFile(bytes);
     if (m_chunks.empty() || m_chunks.back().capacity() - m_chunks.back().size() < bytes.size()) {
         std::string chunk;
         chunk.reserve(std::max(kChunkSize, bytes.size()));
@@ -70,17 +70,14 @@ void PDBuffer::Add(const Piece& piece) {
     m_pieces.push_back(piece);
 }
 
-// False when there is no such file. One that can't take everything tells it when it is read.
-bool PDBuffer::AppendToFile(std::string_view bytes) {
+void PDBuffer::AppendToFile(std::string_view bytes) {
     if (!m_file) {
         m_file = BSE::MakeObject<BSE::CTempFileStream>();
-        if (m_file->IsValid()) m_fileWriter = BSE::MakeObject<BSE::CBufferedOutputStream>(m_file);
+        m_fileWriter = BSE::MakeObject<BSE::CBufferedOutputStream>(m_file);
     }
-    if (!m_fileWriter) return false;
     const std::int64_t position = m_fileWriter->GetPos();
     m_fileWriter->WriteAll(ToBytes(bytes.data()), bytes.size());
     Add({.size = bytes.size(), .file = m_file.Get(), .position = static_cast<std::uint64_t>(position)});
-    return true;
 }
 
 bool PDBuffer::WriteTo(BSE::IByteStream& stream) const {

@@ -38,7 +38,7 @@ private:
     };
 
     void Add(const Piece& piece);
-    [[nodiscard]] bool AppendToFile(std::string_view bytes);
+    void AppendToFile(std::string_view bytes);
     [[nodiscard]] bool CopyTo(BSE::IByteStream& stream) const;
 
     std::vector<std::string>

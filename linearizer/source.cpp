@@ -1,6 +1,5 @@
 #include "linearizer/source.h"
 
-#include "base/streams/filestream.h"
 #include "linearizer/buffer.h"
 #include "platform/memory.h"
 
@@ -11,10 +10,12 @@ namespace PDL {
 bool PDSource::Read(const BSE::CByteStreamPtr& stream) {
     const std::int64_t length = stream->GetLength();
     if (length < 0 || !stream->Rewind()) return false;
-    if (Map(stream)) return true;
+    if (const auto* temporary = dynamic_cast<const BSE::CTempFileStream*>(stream.Get());
+        temporary && Map(temporary->GetFile()))
+        return true;
     const auto size = static_cast<std::size_t>(length);
     if (size > PDBuffer::kMostInMemory) {
-        const auto copy = BSE::MakeObject<BSE::CTempFileStream>();
+        const auto copy = BSE::OpenTemporaryFile();
         if (copy->IsValid() && copy->CopyFrom(stream.Get(), size) && Map(copy)) return !stream->HasFailed();
         if (!stream->Rewind()) return false;
     }
@@ -33,13 +34,12 @@ void PDSource::CountObject() const {
 }
 
 // Only what nobody else can reach: a file that gets shorter while it is mapped ends the process.
-bool PDSource::Map(const BSE::CByteStreamPtr& stream) {
-    const auto* file = dynamic_cast<const BSE::CTempFileStream*>(stream.Get());
-    if (!file) return false;
-    m_memory = file->Map();
+bool PDSource::Map(const BSE::CObjectPtr<BSE::CFileStream>& temporary) {
+    if (temporary) m_memory = temporary->Map();
     if (!m_memory) return false;
-    m_bytes = {reinterpret_cast<const char*>(m_memory.get()), static_cast<std::size_t>(stream->GetLength())};
-    m_file = stream;
+    m_bytes = {reinterpret_cast<const char*>(m_memory.get()),
+               static_cast<std::size_t>(temporary->GetLength())};
+    m_file = temporary;
     return true;
 }
 

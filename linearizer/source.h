@@ -1,7 +1,7 @@
 // The input of the linearizer.
 #pragma once
 
-#include "base/streams/stream.h"
+#include "base/streams/filestream.h"
 
 #include <cstdint>
 #include <memory>
@@ -25,7 +25,7 @@ public:
     void CountObject() const;
 
 private:
-    bool Map(const BSE::CByteStreamPtr& stream);
+    bool Map(const BSE::CObjectPtr<BSE::CFileStream>& temporary);
 
     std::string_view m_bytes;
     std::shared_ptr<const unsigned char> m_memory;

@@ -2,17 +2,11 @@
 
 #include "base/filters/flate.h"
 #include "base/streams/filestream.h"
-#include "base/streams/memory.h"
 #include "base/streams/window.h"
 #include "linearizer/filters.h"
 
 namespace PDL {
 namespace {
-
-BSE::CByteStreamPtr MakeFile() {
-    if (auto file = BSE::MakeObject<BSE::CTempFileStream>(); file->IsValid()) return file;
-    return BSE::MakeObject<BSE::CMemoryStream>();
-}
 
 // The buffer that gets the file asks it whether it has failed.
 void Pass(const BSE::CByteStreamPtr& from, const BSE::CByteStreamPtr& to, const BSE::CByteStreamPtr& file) {
@@ -47,7 +41,7 @@ bool PDStreamData::ShrinksAtTheBeginning() const {
 void PDStreamData::Decrypt(const PDSecurity& security, PDDataKind kind, std::uint32_t number,
                            std::uint32_t generation) {
     if (!m_file) return Keep(security.Decrypt(m_bytes, kind, number, generation));
-    const BSE::CByteStreamPtr plain = MakeFile();
+    const BSE::CByteStreamPtr plain = BSE::MakeObject<BSE::CTempFileStream>();
     Pass(security.CreateDecryptFilter(m_file, number, generation), plain, plain);
     m_file = plain;
 }
@@ -59,7 +53,7 @@ bool PDStreamData::Compress() {
         Keep(std::move(encoded));
         return true;
     }
-    const BSE::CByteStreamPtr encoded = MakeFile();
+    const BSE::CByteStreamPtr encoded = BSE::MakeObject<BSE::CTempFileStream>();
     Pass(m_file, BSE::MakeObject<BSE::CFlateEncodeFilter>(encoded, nullptr), encoded);
     if (encoded->HasFailed() || encoded->GetLength() >= m_file->GetLength()) return false;
     m_file = encoded;
@@ -68,7 +62,7 @@ bool PDStreamData::Compress() {
 
 void PDStreamData::Encrypt(const PDSecurity& security, PDDataKind kind, std::uint32_t number) {
     if (!m_file) return Keep(security.Encrypt(m_bytes, kind, number));
-    const BSE::CByteStreamPtr encrypted = MakeFile();
+    const BSE::CByteStreamPtr encrypted = BSE::MakeObject<BSE::CTempFileStream>();
     Pass(m_file, security.CreateEncryptFilter(encrypted, number), encrypted);
     m_file = encrypted;
 }

@@ -19,8 +19,7 @@ namespace {
 constexpr std::int64_t kMostInMemory = 64 << 20;
 
 BSE::CByteStreamPtr MakeTarget(std::int64_t size) {
-    if (size > kMostInMemory)
-        if (auto file = BSE::MakeObject<BSE::CTempFileStream>(); file->IsValid()) return file;
+    if (size > kMostInMemory) return BSE::MakeObject<BSE::CTempFileStream>();
     return BSE::MakeObject<BSE::CMemoryStream>();
 }
 

@@ -1,6 +1,7 @@
 #include "base/streams/filestream.h"
 
 #include "base/streams/file.h"
+#include "base/streams/memory.h"
 #include "base/trace.h"
 #include "common/checked.h"
 #include "platform/path.h"
@@ -23,12 +24,32 @@ platform::File OpenStandard(FileMode mode) {
     }
 }
 
-CByteStreamPtr OpenTemporary() {
-    platform::Code code = platform::NoError;
-    platform::File file = platform::File::Temporary(platform::TempFolder(), code);
-    if (!file.IsOpen()) Trace(TraceSeverity::Error, "File Stream", "Failed to create temporary file.");
-    return new CFileStream(std::move(file));
-}
+// What a temporary stream shares with its duplicates, so that they move to memory together.
+class CTempStorage final : public CDelegateFilter {
+public:
+    CTempStorage() : CDelegateFilter(OpenTemporaryFile()) {
+        if (!IsValid()) MoveToMemory();
+    }
+
+    [[nodiscard]] bool IsFile() const override { return false; }
+    [[nodiscard]] CFileStream* GetFile() const { return dynamic_cast<CFileStream*>(m_inner.Get()); }
+
+    std::uint64_t Write(const unsigned char* from, std::uint64_t count) override {
+        if (HasFailed()) return 0; // moving would hide it
+        std::uint64_t taken = CDelegateFilter::Write(from, count);
+        if (taken < count && MoveToMemory()) taken += CDelegateFilter::Write(from + taken, count - taken);
+        return taken;
+    }
+
+private:
+    bool MoveToMemory() {
+        const auto memory = MakeObject<CMemoryStream>(0, 65536);
+        const auto length = static_cast<std::uint64_t>(GetLength());
+        if (length > 0 && (!m_inner->Rewind() || !memory->CopyFrom(m_inner.Get(), length))) return false;
+        m_inner = memory;
+        return true;
+    }
+};
 
 } // namespace
 
@@ -103,10 +124,17 @@ bool CFileStream::HasFailed() const {
            m_file->HasChanged();
 }
 
-CTempFileStream::CTempFileStream() : CDelegateFilter(OpenTemporary()) {}
+CObjectPtr<CFileStream> OpenTemporaryFile() {
+    platform::Code code = platform::NoError;
+    platform::File file = platform::File::Temporary(platform::TempFolder(), code);
+    if (!file.IsOpen()) Trace(TraceSeverity::Error, "File Stream", "Failed to create temporary file.");
+    return MakeObject<CFileStream>(std::move(file));
+}
 
-std::shared_ptr<const unsigned char> CTempFileStream::Map() const {
-    return static_cast<const CFileStream&>(*m_inner).Map();
+CTempFileStream::CTempFileStream() : CDelegateFilter(new CTempStorage) {}
+
+CObjectPtr<CFileStream> CTempFileStream::GetFile() const {
+    return static_cast<const CTempStorage&>(*m_inner).GetFile();
 }
 
 } // namespace BSE

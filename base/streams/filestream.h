@@ -59,17 +59,17 @@ private:
 
 // For reading and writing; nobody else sees the file, and it vanishes with its last user. Invalid when it
 // couldn't be made.
+[[nodiscard]] CObjectPtr<CFileStream> OpenTemporaryFile();
+
+// For data that may be too large for the memory. They lie in a temporary file as long as there is one that
+// takes them: without a temporary folder, and from when its disk is full, they lie in memory. Where that
+// doesn't suffice either, writing throws std::bad_alloc.
 class CTempFileStream final : public CDelegateFilter {
 public:
     CTempFileStream();
 
-    // What was written until now as memory; null when that can't be done.
-    [[nodiscard]] std::shared_ptr<const unsigned char> Map() const;
-
-    [[nodiscard]] bool IsFile() const override { return false; }
-    [[nodiscard]] std::u16string GetName() const override { return {}; }
-    // A CFileStream, which knows why a transfer has failed.
-    [[nodiscard]] CByteStreamPtr Duplicate() override { return m_inner->Duplicate(); }
+    // Null when the data lie in memory.
+    [[nodiscard]] CObjectPtr<CFileStream> GetFile() const;
 };
 
 } // namespace BSE

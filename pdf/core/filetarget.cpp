@@ -16,8 +16,7 @@ constexpr std::string_view kComponent = "PDF File";
 
 // The finished file may be too large for the memory.
 BSE::CByteStreamPtr MakeBuffer(const BSE::CByteStreamPtr& stream) {
-    if (stream && stream->IsFile())
-        if (auto file = BSE::MakeObject<BSE::CTempFileStream>(); file->IsValid()) return file;
+    if (stream && stream->IsFile()) return BSE::MakeObject<BSE::CTempFileStream>();
     return BSE::MakeObject<BSE::CMemoryStream>(0, 65536);
 }
 

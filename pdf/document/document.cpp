@@ -101,7 +101,7 @@ void CDocument::OpenInitialDocument() {
     if (!data.IsValid()) return;
     const auto copy = BSE::MakeObject<BSE::CTempFileStream>();
     auto file = std::make_unique<CFile>();
-    if (!copy->IsValid() || !copy->CopyFrom(data.Get(), BSE::kToEnd) || !copy->Rewind()) return;
+    if (!copy->CopyFrom(data.Get(), BSE::kToEnd) || !copy->Rewind()) return;
     if (!file->Open(copy) || !file->Authenticate({})) return;
     file->SetParentContext(m_file);
     m_initialFile = std::move(file);

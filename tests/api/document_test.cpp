@@ -406,6 +406,25 @@ TEST_F(Document, ThatDoesNotFitOnTheDiskLeavesNoFile) {
     EXPECT_FALSE(std::filesystem::exists(Out()));
 }
 
+// What is gathered before it is read: the document in a collection, a pipe, and data for forms merged into
+// their document.
+TEST_F(Document, IsReadWholeWithoutATemporaryFolder) {
+    const std::string pages = "<</Type/Pages/Kids[3 0 R 3 0 R]/Count 2>>";
+    const std::string page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>";
+    const std::string inside = SpellFile({"<</Pages 2 0 R>>", pages, page});
+    std::ofstream(In(), std::ios::binary) << inside;
+    std::ofstream(m_folder / "all.pdf", std::ios::binary) << SpellFile(
+        {"<</Pages 2 0 R/Collection<</D(a)>>/Names<</EmbeddedFiles<</Names[(a)<</EF<</F 4 0 R>>>>]>>>>>>",
+         "<</Type/Pages/Kids[3 0 R]/Count 1>>", page, SpellStream("", inside)});
+    std::ofstream(m_folder / "notes.fdf") << "%FDF-1.2\n1 0 obj<</FDF<</F(in.pdf)>>>>endobj\ntrailer<</Root "
+                                             "1 0 R>>";
+    for (const char* opened : {"all.pdf", "/dev/stdin", "notes.fdf"})
+        EXPECT_EQ(RunScript("cat all.pdf | TMPDIR=/proc $o Profile=0 " + std::string(opened) +
+                            " out.pdf 2>log; qpdf --show-npages out.pdf; rm out.pdf"),
+                  "2\n")
+            << opened;
+}
+
 TEST_F(Document, OpensWithItsPasswordsAlone) {
     const Handle handle = Create();
     ASSERT_TRUE(OpenMemory(handle, m_pdf));

@@ -195,6 +195,24 @@ TEST(Memory, ThatRunsOutIsNoDamageOfImages) {
     }
 }
 
+// Nor is the first page of a collection saved in place of its document, where no temporary folder helps.
+TEST(Memory, ThatRunsOutOpensNoCollectionAsItself) {
+    const std::string collection = SpellFile(
+        {"<</Pages 2 0 R/Collection<</D(a)>>/Names<</EmbeddedFiles<</Names[(a)<</EF<</F 4 0 R>>>>]>>>>>>",
+         "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]>>",
+         SpellStream("", kPdf)});
+    const std::string whole = Optimize();
+    setenv("TMPDIR", "/proc", true);
+    g_isLasting = false;
+    g_hasFailed = true;
+    for (long left = 0; g_hasFailed; left += 7) { // for the sake of time
+        const std::string saved = Optimize(left, collection);
+        EXPECT_TRUE(saved.empty() || saved == whole) << left;
+    }
+    EXPECT_EQ(Optimize(-1, collection), whole);
+    unsetenv("TMPDIR");
+}
+
 // A parser of XML that has no memory for a name takes it for a mistake, and can do without the element.
 TEST(Memory, ThatRunsOutLeavesNoPropertyOut) {
     const std::string name = "a:n\u00E4" + std::string(2000, 'e');

@@ -518,6 +518,26 @@ TEST(Failures, AFullDiskIsToldWhoeverFlushesLast) {
     }
 }
 
+// On disks that are full at different times.
+TEST(TemporaryStreams, MoveToMemoryTogetherWithTheirDuplicates) {
+    const Bytes data = Counted(200'000);
+    for (const rlim_t room : {0, 1, 100'000, 150'000, 300'000}) {
+        SCOPED_TRACE(room);
+        const CFileSizeLimit limit(room);
+        const auto stream = MakeObject<CTempFileStream>();
+        const CByteStreamPtr duplicate = stream->Duplicate();
+        EXPECT_TRUE(stream->WriteAll(data.data(), 100'000));
+        EXPECT_TRUE(duplicate->SetPos(50'000));
+        EXPECT_TRUE(stream->WriteAll(data.data() + 100'000, 100'000));
+        EXPECT_EQ(ReadRest(*duplicate), Bytes(data.begin() + 50'000, data.end()));
+        EXPECT_EQ(stream->GetPos(), 200'000);
+        EXPECT_TRUE(duplicate->Rewind() && duplicate->WriteAll(data.data() + 1, 1));
+        EXPECT_TRUE(stream->Finish() && stream->Rewind());
+        EXPECT_EQ(ReadRest(*stream)[0], data[1]);
+        EXPECT_EQ(stream->GetFile() == nullptr, room < 200'000);
+    }
+}
+
 // As file servers do that find out late that there is no room.
 TEST(Failures, WhatOnlyClosingTellsIsTold) {
     const TestFolder folder;

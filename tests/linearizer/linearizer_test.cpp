@@ -394,7 +394,7 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
 }
 
 // The caller can still write the document as it was, but not behind a part of this one.
-TEST(LinearizerBuffer, WritesNothingWhenATemporaryFileTookOnlyAPart) {
+TEST(LinearizerBuffer, WritesNothingWhenAPartGotLost) {
     PDBuffer body;
     rlimit before{};
     getrlimit(RLIMIT_FSIZE, &before);
@@ -407,6 +407,10 @@ TEST(LinearizerBuffer, WritesNothingWhenATemporaryFileTookOnlyAPart) {
     file.Append(body);
     setrlimit(RLIMIT_FSIZE, &before);
     std::signal(SIGXFSZ, handler);
+    EXPECT_TRUE(file.WriteTo(*BSE::MakeObject<BSE::CMemoryStream>())) << "a full disk loses nothing";
+    const auto lost = BSE::MakeObject<BSE::CMemoryStream>(10);
+    lost->SetFailed();
+    file.Append(lost);
     const auto output = BSE::MakeObject<BSE::CMemoryStream>();
     EXPECT_FALSE(file.WriteTo(*output));
     EXPECT_EQ(output->GetLength(), 0);
