@@ -1,6 +1,7 @@
 #include "linearizer/value.h"
 
 #include "common/hexdigit.h"
+#include "common/literalstring.h"
 
 #include <algorithm>
 
@@ -24,49 +25,6 @@ std::string DecodeHexadecimal(std::string_view source) {
         }
     }
     if (high >= 0) bytes += static_cast<char>(high << 4);
-    return bytes;
-}
-
-constexpr bool IsOctal(char character) {
-    return character >= '0' && character <= '7';
-}
-
-// ISO 32000-1, 7.3.4.2. The parser has made sure that the parentheses are balanced.
-std::string DecodeLiteral(std::string_view source) {
-    std::string_view rest = source.substr(1, source.size() - 2);
-    std::string bytes;
-    bytes.reserve(rest.size());
-    const auto take = [&] {
-        const char character = rest.front();
-        rest.remove_prefix(1);
-        return character;
-    };
-    while (!rest.empty()) {
-        char character = take();
-        if (character == '\r') { // any end of line reads as a line feed
-            if (rest.starts_with('\n')) take();
-            bytes += '\n';
-            continue;
-        }
-        if (character != '\\' || rest.empty()) {
-            bytes += character;
-            continue;
-        }
-        character = take();
-        if (IsOctal(character)) {
-            int code = character - '0';
-            for (int digits = 1; digits < 3 && !rest.empty() && IsOctal(rest.front()); ++digits)
-                code = code * 8 + (take() - '0');
-            bytes += static_cast<char>(code);
-            continue;
-        }
-        constexpr std::string_view kLetters = "nrtbf";
-        constexpr std::string_view kMeanings = "\n\r\t\b\f";
-        if (character == '\r' && rest.starts_with('\n')) take();
-        if (character == '\r' || character == '\n') continue;
-        const std::size_t letter = kLetters.find(character);
-        bytes += letter == kLetters.npos ? character : kMeanings[letter];
-    }
     return bytes;
 }
 
@@ -95,8 +53,8 @@ StringForm GetStringForm(std::string_view source) {
 
 std::string PDDecodeString(std::string_view source) {
     if (source.size() < 2) return {};
-    return GetStringForm(source) == StringForm::Hexadecimal ? DecodeHexadecimal(source)
-                                                            : DecodeLiteral(source);
+    if (GetStringForm(source) == StringForm::Hexadecimal) return DecodeHexadecimal(source);
+    return common::DecodeLiteralString(source.substr(1, source.size() - 2));
 }
 
 std::string PDEncodeString(std::string_view bytes, StringForm form) {

@@ -1,6 +1,7 @@
 #include "pdf/content/contentscanner.h"
 
 #include "common/characters.h"
+#include "common/literalstring.h"
 #include "pdf/core/text.h"
 
 #include <algorithm>
@@ -160,37 +161,7 @@ void CContentScanner::ReadLiteralString(COperand& token) {
     }
     const std::string_view raw = MakeText(begin, m_next);
     EndString(begin);
-    token.text = needsCopy ? Keep(ResolveEscapes(raw)) : raw;
-}
-
-// ISO 32000-1, 7.3.4.2, but for line ends, which readers take as they are.
-std::string CContentScanner::ResolveEscapes(std::string_view raw) {
-    std::string text;
-    text.reserve(raw.size());
-    for (std::size_t i = 0; i < raw.size(); ++i) {
-        const char character = raw[i];
-        if (character != '\\') {
-            text += character;
-            continue;
-        }
-        if (++i == raw.size()) break;
-        constexpr std::string_view letters = "nrtbf";
-        constexpr std::string_view controls = "\n\r\t\b\f";
-        if (raw[i] >= '0' && raw[i] <= '7') {
-            int code = 0;
-            std::size_t end = std::min(i + 3, raw.size());
-            for (; i < end && raw[i] >= '0' && raw[i] <= '7'; ++i) code = code * 8 + raw[i] - '0';
-            --i;
-            text += static_cast<char>(code);
-        } else if (const std::size_t letter = letters.find(raw[i]); letter != letters.npos) {
-            text += controls[letter];
-        } else if (raw[i] == '\r') {
-            if (raw.substr(i + 1, 1) == "\n") ++i;
-        } else if (raw[i] != '\n') {
-            text += raw[i];
-        }
-    }
-    return text;
+    token.text = needsCopy ? Keep(common::DecodeLiteralString(raw)) : raw;
 }
 
 void CContentScanner::ReadHexString(COperand& token) {

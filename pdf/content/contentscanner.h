@@ -45,7 +45,6 @@ private:
     void ReadLiteralString(COperand& token);
     void ReadHexString(COperand& token);
     void EndString(const unsigned char* begin);
-    [[nodiscard]] static std::string ResolveEscapes(std::string_view raw);
     [[nodiscard]] std::string_view Keep(std::string text);
 
     const unsigned char* m_begin = nullptr;

@@ -2,6 +2,7 @@
 
 #include "base/errorcodes.h"
 #include "common/characters.h"
+#include "common/literalstring.h"
 #include "pdf/core/text.h"
 
 #include <algorithm>
@@ -285,7 +286,8 @@ void CScanner::ReadLiteralString() {
         if (plain == bytes.size()) continue;
         const int byte = m_input->ReadByte();
         if (byte == '\\') {
-            ReadEscape();
+            if (const int meant = common::ReadEscape(*m_input); meant >= 0)
+                m_text += static_cast<char>(meant);
         } else {
             depth += byte == '(' ? 1 : -1;
             if (depth == 0) break;
@@ -309,45 +311,6 @@ bool CScanner::IsClosedAhead(int depth) {
             depth += byte == '(' ? 1 : -1;
     }
     return SetPos(start) && depth == 0;
-}
-
-void CScanner::ReadEscape() {
-    const int byte = m_input->ReadByte();
-    switch (byte) {
-    case -1:
-    case '\n':
-        return;
-    case '\r':
-        if (m_input->PeekByte() == '\n') m_input->ReadByte();
-        return;
-    case 'n':
-        m_text += '\n';
-        return;
-    case 'r':
-        m_text += '\r';
-        return;
-    case 't':
-        m_text += '\t';
-        return;
-    case 'b':
-        m_text += '\b';
-        return;
-    case 'f':
-        m_text += '\f';
-        return;
-    }
-    if (byte < '0' || byte > '7') {
-        m_text += static_cast<char>(byte);
-        return;
-    }
-    int code = byte - '0';
-    for (int i = 0; i < 2; ++i) {
-        const int digit = m_input->PeekByte();
-        if (digit < '0' || digit > '7') break;
-        code = code * 8 + digit - '0';
-        m_input->ReadByte();
-    }
-    m_text += static_cast<char>(code);
 }
 
 void CScanner::ReadHexString() {

@@ -110,7 +110,6 @@ private:
     void ReadNumber();
     void ReadLiteralString();
     [[nodiscard]] bool IsClosedAhead(int depth);
-    void ReadEscape();
     void ReadHexString();
     void ReadName();
     void ReadKeyword();

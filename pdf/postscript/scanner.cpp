@@ -3,6 +3,7 @@
 #include "base/streams/window.h"
 #include "common/characters.h"
 #include "common/checked.h"
+#include "common/literalstring.h"
 #include "pdf/core/text.h"
 #include "pdf/postscript/operatornames.h"
 
@@ -19,10 +20,6 @@ using common::IsWhiteSpace;
 
 // Nobody writes longer programs; a few coded bytes could keep a reader busy for hours.
 constexpr std::uint64_t kMostData = 1 << 24;
-
-constexpr bool IsOctalDigit(int byte) {
-    return byte >= '0' && byte <= '7';
-}
 
 template <typename Number>
 [[nodiscard]] std::errc ReadWhole(std::string_view text, Number& number, auto... format) {
@@ -141,37 +138,17 @@ void CScanner::ReadLiteralString() {
         int byte = m_input->ReadByte();
         if (byte < 0 || (byte == ')' && depth == 0)) return;
         if (byte == '\\') {
-            ReadEscape();
+            if (const int meant = common::ReadEscape(*m_input); meant >= 0) Append(meant, kLongestString);
             continue;
         }
         if (byte == '(') ++depth;
         if (byte == ')') --depth;
-        if (byte == '\r') {
-            SkipLineFeed();
+        if (byte == '\r') { // unlike in PDF files, as readers have it
+            if (m_input->PeekByte() == '\n') m_input->ReadByte();
             byte = '\n';
         }
         Append(byte, kLongestString);
     }
-}
-
-void CScanner::SkipLineFeed() {
-    if (m_input->PeekByte() == '\n') m_input->ReadByte();
-}
-
-void CScanner::ReadEscape() {
-    constexpr std::string_view letters = "nrtbf";
-    constexpr std::string_view meanings = "\n\r\t\b\f";
-    const int byte = m_input->ReadByte();
-    if (byte < 0 || byte == '\n') return;
-    if (byte == '\r') return SkipLineFeed();
-    if (IsOctalDigit(byte)) {
-        int value = byte - '0';
-        for (int i = 0; i < 2 && IsOctalDigit(m_input->PeekByte()); ++i)
-            value = value * 8 + m_input->ReadByte() - '0';
-        return Append(value & 0xFF, kLongestString);
-    }
-    const std::size_t letter = letters.find(static_cast<char>(byte));
-    Append(letter != std::string_view::npos ? meanings[letter] : byte, kLongestString);
 }
 
 void CScanner::ReadHexString() {

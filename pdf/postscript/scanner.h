@@ -55,8 +55,6 @@ public:
 private:
     void SkipComment();
     void ReadLiteralString();
-    void ReadEscape();
-    void SkipLineFeed();
     void ReadHexString();
     void ReadBase85String();
     void ReadName();

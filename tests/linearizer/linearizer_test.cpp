@@ -140,6 +140,11 @@ TEST(LinearizerNames, KeepTheirNumberSigns) {
     }
 }
 
+// Palettes have them, and encrypted strings.
+TEST(LinearizerStrings, KeepTheirLineEnds) {
+    EXPECT_EQ(PDDecodeString("(a\rb\r\nc\nd\\\r\ne\\r\\501\\18(\\)))"), "a\rb\r\nc\nde\rA\0018())");
+}
+
 // A page with a UserUnit is larger.
 TEST_F(Linearizer, LeavesInTheTreeWhatPagesDoNotInherit) {
     const std::string input = SpellFile(
