@@ -16,7 +16,8 @@ bool PDSource::Read(const BSE::CByteStreamPtr& stream) {
     const auto size = static_cast<std::size_t>(length);
     if (size > PDBuffer::kMostInMemory) {
         const auto copy = BSE::OpenTemporaryFile();
-        if (copy->IsValid() && copy->CopyFrom(stream.Get(), size) && Map(copy)) return !stream->HasFailed();
+        if (copy->IsValid() && copy->CopyFrom(stream.Get(), size) && Map(copy))
+            return m_bytes.size() == size && !stream->HasFailed();
         if (!stream->Rewind()) return false;
     }
     const std::shared_ptr<unsigned char[]> memory(new (std::nothrow) unsigned char[size]);
@@ -24,7 +25,7 @@ bool PDSource::Read(const BSE::CByteStreamPtr& stream) {
     if (!memory) throw std::bad_alloc();
     m_bytes = {reinterpret_cast<const char*>(memory.get()), stream->ReadAll(memory.get(), size)};
     m_memory = {memory, memory.get()};
-    return !stream->HasFailed();
+    return m_bytes.size() == size && !stream->HasFailed();
 }
 
 void PDSource::CountObject() const {

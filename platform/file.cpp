@@ -160,8 +160,11 @@ Code MissingCode(const std::string& path, int number) {
     return CodeFromErrno(number);
 }
 
-std::chrono::nanoseconds LastWrite(const struct stat& status) {
-    return std::chrono::seconds(status.st_mtim.tv_sec) + std::chrono::nanoseconds(status.st_mtim.tv_nsec);
+// Both, since a large file that is emptied gets its new size some milliseconds before the new time.
+std::pair<std::chrono::nanoseconds, std::int64_t> LastWriteAndSize(const struct stat& status) {
+    const std::chrono::nanoseconds time =
+        std::chrono::seconds(status.st_mtim.tv_sec) + std::chrono::nanoseconds(status.st_mtim.tv_nsec);
+    return {time, status.st_size};
 }
 
 std::string FolderOf(const std::string& path) {
@@ -204,7 +207,7 @@ File& File::operator=(File&& other) noexcept {
     m_isStandard = other.m_isStandard;
     m_isRegistered = std::exchange(other.m_isRegistered, false);
     m_error = other.m_error;
-    m_lastWrite = other.m_lastWrite;
+    m_lastWriteAndSize = other.m_lastWriteAndSize;
     m_passingName = std::exchange(other.m_passingName, {});
     return *this;
 }
@@ -239,7 +242,7 @@ File File::OpenPath(std::u16string_view path, Open mode, Code& code) {
             code = InUse;
         else if (row.emptiesFile && status.st_size > 0 && ftruncate(descriptor, 0) != 0)
             code = CodeFromErrno(errno);
-        if (row.flags == O_RDONLY) file.m_lastWrite = LastWrite(status);
+        if (row.flags == O_RDONLY) file.m_lastWriteAndSize = LastWriteAndSize(status);
     }
     if (code != NoError) return {};
     return file;
@@ -366,7 +369,8 @@ std::int64_t File::Size() const {
 
 bool File::HasChanged() const {
     struct stat status;
-    return m_lastWrite && fstat(m_descriptor, &status) == 0 && LastWrite(status) != *m_lastWrite;
+    return m_lastWriteAndSize && fstat(m_descriptor, &status) == 0 &&
+           LastWriteAndSize(status) != *m_lastWriteAndSize;
 }
 
 std::size_t File::ReadAt(std::int64_t position, void* to, std::size_t count) {

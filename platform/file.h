@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace platform {
 
@@ -93,8 +94,9 @@ private:
     bool m_isStandard = false;
     bool m_isRegistered = false;
     Code m_error = NoError;
-    std::optional<std::chrono::nanoseconds> m_lastWrite; // known while the file is only read
-    std::string m_passingName;                           // to be removed, unless the file gets another one
+    // Known while the file is only read.
+    std::optional<std::pair<std::chrono::nanoseconds, std::int64_t>> m_lastWriteAndSize;
+    std::string m_passingName; // to be removed, unless the file gets another one
 };
 
 // Appends a record that other processes may append to at the same time; a new file gets the header first.

@@ -3,6 +3,7 @@
 
 #include "base/encoding.h"
 #include "base/errorcodes.h"
+#include "base/streams/filestream.h"
 #include "base/streams/memory.h"
 #include "base/unicode.h"
 #include "linearizer/buffer.h"
@@ -435,6 +436,30 @@ TEST_F(Linearizer, ShowsTheNewestVersionWithoutCrossReferences) {
         EXPECT_EQ(GetOutput("pdftotext " + GetPath("output.pdf") + " -"), "new\n\n\f") << name;
         EXPECT_NE(GetOutput("pdfinfo " + GetPath("output.pdf")).find("New"), std::string::npos) << name;
     }
+}
+
+// What is missing here are spaces; it could be most of the document.
+TEST_F(Linearizer, RefusesAnInputThatIsCutWhileItIsRead) {
+    class CCutStream final : public BSE::CDelegateFilter {
+    public:
+        using CDelegateFilter::CDelegateFilter;
+        std::int64_t GetLength() override { return CDelegateFilter::GetLength() + 1; }
+    };
+    const std::string path = Write("input.pdf", SpellDocument() + std::string(100, ' '));
+    const auto open = [&] {
+        return BSE::MakeObject<BSE::CFileStream>(BSE::ToUtf16(path), BSE::FileMode::Read, nullptr);
+    };
+    const auto linearize = [&](const BSE::CByteStreamPtr& input) {
+        return LinearizeStream(input, "", BSE::MakeObject<BSE::CMemoryStream>(), {}, &m_errors);
+    };
+    EXPECT_TRUE(linearize(open()));
+    EXPECT_FALSE(linearize(BSE::MakeObject<CCutStream>(open())));
+    // A large file has its new size before the time of the change.
+    const auto cut = open();
+    const auto time = std::filesystem::last_write_time(path);
+    std::filesystem::resize_file(path, SpellDocument().size());
+    std::filesystem::last_write_time(path, time);
+    EXPECT_FALSE(linearize(cut));
 }
 
 // The caller can still write the document as it was, but not behind a part of this one.
