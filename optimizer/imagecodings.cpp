@@ -59,8 +59,8 @@ CObjectPtr MakeParameters(const CCoding& coding, CImage& image, const CImageCodi
         parameters.AddEntry("YResolution", Make<CRealObject>(codings.resolutionY));
     } else if (IsLossy(coding.compression)) {
         parameters.AddEntry("Quality", Make<CIntegerObject>(std::max(codings.quality, 1))); // 0 is no quality
-        // Four colours of full detail take two to three times as much as those of RGB.
-        if (coding.compression == eComprJPEG) parameters.AddEntry("ColorTransform", Make<CIntegerObject>(1));
+        if (coding.compression == eComprJPEG && codings.halvesCMYK)
+            parameters.AddEntry("ColorTransform", Make<CIntegerObject>(1));
     }
     return parameters;
 }

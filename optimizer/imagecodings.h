@@ -16,6 +16,9 @@ struct CImageCodings {
     std::int32_t jpegOuterCompression = eComprUnknown;
     double resolutionX = 0; // on the page, for the codings that want to know
     double resolutionY = 0;
+    // Colours of CMYK as JPEG data have half the resolution, as those of RGB have, and black has all of it.
+    // In full they take two to three times as much.
+    bool halvesCMYK = false;
     std::uint64_t lossyLimit = std::numeric_limits<std::uint64_t>::max(); // for results that lose something
 };
 

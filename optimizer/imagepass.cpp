@@ -478,8 +478,9 @@ CImageCodings CImagePass::GetCodings(const CImageRecord& use, std::uint32_t allo
     if (version.GetPart() == 1) allowed &= ~GetBit(eComprJPEG2000);
     // PDF/X-1a and X-3 forbid JBIG2 even where they rest on PDF 1.4, which has it.
     if (print && *print < CVersion::Number{1, 5}) allowed &= ~(GetBit(eComprJPEG2000) | GetBit(eComprJBIG2));
-    return {allowed, m_options.imageQuality, m_options.jpegOuterCompression, use.resolutionX,
-            use.resolutionY};
+    // Where nobody asked for CMYK, it may be all that there is of a picture made for print.
+    return {allowed,         m_options.imageQuality, m_options.jpegOuterCompression,
+            use.resolutionX, use.resolutionY,        m_options.colorConversion == eConvCMYK};
 }
 
 // Returns what ScaleAndEncode does, and fills `work.layers`.

@@ -207,15 +207,17 @@ TEST(ImagePass, EveryCodingShowsTheSameImage) {
 }
 
 TEST(ImagePass, JpegDataTakeNoMoreInCMYKThanInRGB) {
-    const std::string rgb = Noise(64 * 64 * 3);
-    std::string cmyk;
-    for (std::size_t i = 0; i < rgb.size(); i += 3) {
-        for (std::size_t j = i; j < i + 3; ++j) cmyk += static_cast<char>(~rgb[j]);
-        cmyk += '\0';
-    }
-    CSaved screen({Image(64, 64, 8, "/ColorSpace/DeviceRGB", rgb)}, Force(eComprJPEG));
-    CSaved print({Image(64, 64, 8, "/ColorSpace/DeviceCMYK", cmyk)}, Force(eComprJPEG));
-    EXPECT_LT(print.Get("X").GetStream()->GetLength(), screen.Get("X").GetStream()->GetLength() * 11 / 10);
+    std::string samples = Noise(64 * 64 * 3);
+    for (std::size_t i = 0; i < samples.size(); i += 3) samples[i] = '\xFF'; // nothing for black ink
+    const std::string image = Image(64, 64, 8, "/ColorSpace/DeviceRGB", samples);
+    const auto getSize = [&](std::int32_t conversion) {
+        CSaved saved({image}, [&](COptions& options) {
+            Force(eComprJPEG)(options);
+            options.colorConversion = conversion;
+        });
+        return saved.Get("X").GetStream()->GetLength();
+    };
+    EXPECT_LT(getSize(eConvCMYK), getSize(eConvNone) * 11 / 10);
 }
 
 TEST(ImagePass, CompressesLargeJpegDataAgainIfTheyRepeatThemselves) {
