@@ -145,16 +145,6 @@ bool CDeviceRGBColorSpace::ConvertRow(const unsigned char* from, unsigned char* 
     return true;
 }
 
-bool CDeviceCMYKColorSpace::ConvertRow(const unsigned char* from, unsigned char* to, std::size_t count,
-                                       TPixelFormat format) const {
-    if (format != TPixelFormat::Gray) return CDeviceColorSpace::ConvertRow(from, to, count, format);
-    for (; count > 0; --count, from += 4, ++to) {
-        const int light = ComputeGray(255 - from[0], 255 - from[1], 255 - from[2]);
-        *to = static_cast<unsigned char>(light * (255 - from[3]) / 255);
-    }
-    return true;
-}
-
 CCalGrayColorSpace::CCalGrayColorSpace(CObjectPtr array, CColorSpaceCache& cache)
     : CManagedColorSpace(TColorSpaceFamily::CalGray, 1, std::move(array), cache) {
     const CObjectPtr dictionary = GetObject()[1];

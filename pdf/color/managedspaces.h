@@ -76,8 +76,6 @@ class CDeviceCMYKColorSpace final : public CDeviceColorSpace {
 public:
     explicit CDeviceCMYKColorSpace(CColorSpaceCache& cache)
         : CDeviceColorSpace(TColorSpaceFamily::DeviceCMYK, TPixelFormat::CMYK, cache) {}
-    [[nodiscard]] bool ConvertRow(const unsigned char* from, unsigned char* to, std::size_t count,
-                                  TPixelFormat format) const override;
 };
 
 class CCalGrayColorSpace final : public CManagedColorSpace {

@@ -119,6 +119,21 @@ TEST(ColorSpaces, ConvertSingleColors) {
     EXPECT_EQ(CColorValue::FromPackedRGB(0xFFFFFFFF).GetCount(), 0);
 }
 
+// Images are converted by pixels, the content around them by single colours.
+TEST(ColorSpaces, ConvertPixelsLikeSingleColors) {
+    for (const std::string_view engine : {"lcms", "none"}) {
+        SelectEngine(engine);
+        CColorSpaceCache cache;
+        const CColorSpace* space = cache.Get(Read("/DeviceCMYK"));
+        for (const CBytes& pixel : {CBytes{0, 255, 255, 0}, CBytes{0, 0, 0, 255}, CBytes{90, 60, 30, 20}}) {
+            CColorValue color;
+            for (const unsigned char ink : pixel) color.Add(ink / 255.0);
+            const double gray = space->ConvertColor(color, TPixelFormat::Gray)[0];
+            EXPECT_NEAR(Convert(space, pixel, TPixelFormat::Gray).at(0), gray * 255, 2) << engine;
+        }
+    }
+}
+
 TEST(ColorSpaces, CalibratedLikeSRGBChangesLittle) {
     for (const std::string_view engine : {"lcms", "none"}) {
         SelectEngine(engine);
