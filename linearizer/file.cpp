@@ -363,40 +363,29 @@ bool PDFile::Rebuild() {
     std::ranges::sort(found, {}, [](const auto& place) { return place.second; });
     for (const auto& [number, position] : found)
         if (number != 0) AddEntry(number, Place::Plain, position - std::min(position, m_headerPosition));
-    FindTrailers(found);
+    // One with another identifier is that of another file, which stood here before.
+    const auto takeOfThisFile = [this](const PDValue& trailer, const PDValue& known) {
+        const PDValue& id = ResolveFirst(known["ID"]);
+        const PDValue& other = ResolveFirst(trailer["ID"]);
+        if (!id || !other || PDDecodeString(id.GetText()) == PDDecodeString(other.GetText()))
+            TakeTrailer(trailer);
+    };
+    std::string_view bytes = m_bytes;
+    for (std::size_t at = bytes.rfind("trailer"); at != bytes.npos; at = bytes.rfind("trailer")) {
+        if (!IsData(at)) takeOfThisFile(PDParser(bytes, at + 7, m_arena).ParseValue(), m_trailer);
+        bytes = bytes.substr(0, at); // none reaches into the next one, or many would take forever
+    }
+    std::vector<PDValue> streams;
+    for (const auto& [number, position] : found)
+        if (const PDObj* object = GetObject(number); object && object->value["Type"].IsName("XRef"))
+            streams.push_back(object->value);
+    // The newest one stands last, but the first one is surely of this file.
+    for (auto stream = streams.rbegin(); stream != streams.rend(); ++stream)
+        takeOfThisFile(*stream, m_trailer["ID"] ? m_trailer : streams.front());
     m_isRebuilt = true;
     m_encrypt = FindEncrypt();
     // Compressed objects can't be read before the password is known.
     return (IsEncrypted() && !m_security) || FindCatalog();
-}
-
-// Tables and streams have them, and the newest stands last. Those with another identifier are left of another
-// file, which stood here before; where one has none, it may be.
-void PDFile::FindTrailers(std::span<const std::pair<std::uint32_t, std::size_t>> objects) {
-    std::vector<std::pair<std::size_t, PDValue>> trailers;
-    std::string_view bytes = m_bytes;
-    for (std::size_t at = bytes.rfind("trailer"); at != bytes.npos; at = bytes.rfind("trailer")) {
-        if (!IsData(at)) trailers.emplace_back(at, PDParser(bytes, at + 7, m_arena).ParseValue());
-        bytes = bytes.substr(0, at); // none reaches into the next one, or many would take forever
-    }
-    for (const auto& [number, position] : objects) {
-        const PDObj* object = GetObject(number);
-        if (object && object->value["Type"].IsName("XRef")) trailers.emplace_back(position, object->value);
-    }
-    const auto getId = [this](const PDValue& trailer) {
-        return PDDecodeString(ResolveFirst(trailer["ID"]).GetText());
-    };
-    const auto first = std::ranges::find_if(
-        trailers, [](const auto& trailer) { return static_cast<bool>(trailer.second["Root"]); });
-    const std::string id = first == trailers.end() ? std::string() : getId(first->second);
-    std::ranges::sort(trailers, std::greater(), [](const auto& trailer) { return trailer.first; });
-    for (const auto& [position, trailer] : trailers) {
-        if (getId(trailer) != id) continue;
-        TakeTrailer(trailer);
-        m_lastTrailer = std::max(m_lastTrailer, position);
-    }
-    for (const auto& [position, trailer] : trailers)
-        if (getId(trailer).empty() != id.empty()) TakeTrailer(trailer);
 }
 
 bool PDFile::HasPages() {
@@ -427,19 +416,10 @@ void PDFile::FindCompressedObjects() {
         if (object && object->value["Type"].IsName("ObjStm")) streams.emplace_back(position, number);
     }
     std::ranges::sort(streams, std::greater()); // the newest stands last
-    for (const auto& [position, number] : streams) {
-        const ObjectStream* stream = GetObjectStream(number);
-        if (!stream) continue;
-        for (std::uint32_t i = 0; i < stream->places.size(); ++i) {
-            const std::uint32_t packed = stream->places[i].first;
-            // Updates replace older objects. Behind the last trailer stands what another file has left.
-            const auto plain = m_found.find(packed);
-            if (plain != m_found.end() && plain->second < position && position < m_lastTrailer &&
-                m_entries[packed].place == Place::Plain)
-                m_entries[packed] = {};
-            AddEntry(packed, Place::Compressed, number, i);
-        }
-    }
+    for (const auto& [position, number] : streams)
+        if (const ObjectStream* stream = GetObjectStream(number))
+            for (std::uint32_t i = 0; i < stream->places.size(); ++i)
+                AddEntry(stream->places[i].first, Place::Compressed, number, i);
 }
 
 PDObj* PDFile::ReadObject(std::uint32_t number) {

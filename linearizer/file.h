@@ -100,7 +100,6 @@ private:
     [[nodiscard]] std::size_t SkipStream(std::size_t keyword);
     [[nodiscard]] bool IsData(std::size_t position) const;
     [[nodiscard]] bool Rebuild();
-    void FindTrailers(std::span<const std::pair<std::uint32_t, std::size_t>> objects); // in their order
     [[nodiscard]] bool HasPages();
     [[nodiscard]] bool FindCatalog();
     void FindCompressedObjects();
@@ -136,7 +135,6 @@ private:
     std::size_t m_decodedSize = 0;                           // of their texts
     std::unordered_map<std::uint32_t, std::size_t> m_found;  // by FindObjects
     std::vector<std::pair<std::size_t, std::size_t>> m_data; // what it skipped
-    std::size_t m_lastTrailer = 0;                           // by FindTrailers
 };
 
 } // namespace PDL

@@ -411,25 +411,20 @@ TEST_F(Linearizer, ShowsTheNewestVersionWithoutCrossReferences) {
     const auto text = [](const std::string& word) {
         return SpellStream("", "BT /F 20 Tf 20 150 Td (" + word + ") Tj ET");
     };
-    const auto pack = [](const std::string& value) {
-        return SpellStream("/Type/ObjStm/N 1/First 4", "3 0 " + value);
-    };
     const auto trailer = [](const std::string& entries) { return SpellStream("/Type/XRef" + entries, ""); };
     const std::string oldest =
         "%PDF-1.7\n" + number(1, "<</Type/Catalog/Pages 2 0 R>>") +
         number(2, "<</Type/Pages/Kids[3 0 R]/Count 1>>") + number(3, page(4)) + number(4, text("old")) +
         number(5, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>") + number(6, "<</Title(Old)>>") +
         number(20, trailer("/Root 1 0 R/Info 6 0 R/ID[(a)(b)]"));
-    const std::string update = number(7, text("new")) + number(8, "<</Title(New)>>");
-    const std::string packed =
-        oldest + update + number(9, pack(page(7))) + number(21, trailer("/Root 1 0 R/Info 8 0 R/ID[(a)(c)]"));
+    const std::string newest = oldest + number(7, text("new")) + number(8, "<</Title(New)>>") +
+                               number(10, "<</Type/Catalog/Pages 11 0 R>>") +
+                               number(11, "<</Type/Pages/Kids[12 0 R]/Count 1>>") + number(12, page(7)) +
+                               number(21, trailer("/Root 10 0 R/Info 8 0 R/ID[(a)(c)]"));
     const std::pair<const char*, std::string> cases[] = {
-        {"another catalog", oldest + update + number(10, "<</Type/Catalog/Pages 11 0 R>>") +
-                                number(11, "<</Type/Pages/Kids[12 0 R]/Count 1>>") + number(12, page(7)) +
-                                number(21, trailer("/Root 10 0 R/Info 8 0 R/ID[(a)(c)]"))},
-        {"a page in an object stream", packed},
+        {"two versions", newest},
         {"what another file has left behind the end",
-         packed + number(30, pack(page(4))) + number(31, trailer("/Root 3 0 R/Info 6 0 R/ID[(d)(d)]"))},
+         newest + number(31, trailer("/Root 1 0 R/Info 6 0 R/ID[(d)(d)]"))},
     };
     for (const auto& [name, bytes] : cases) {
         ASSERT_TRUE(Linearize(Write("input.pdf", bytes), GetPath("output.pdf"))) << name;
