@@ -299,9 +299,7 @@ CObjectPtr CImagePass::WriteEmptyForm(const CObjectPtr& image) {
 // It belongs to no file, so nobody hears of the faults of data that stay as they are.
 CImage CImagePass::MakeCopy(const CObjectPtr& image) const {
     const CIndirectPtr copy(new CIndirectObject({}, nullptr, true));
-    const CObjectPtr entries = Make<CDictionaryObject>();
-    for (const auto& [key, value] : Entries(image)) entries.AddEntry(key, value);
-    copy->SetValueObject(entries);
+    copy->SetValueObject(CopyDictionary(image));
     copy->SetStreamObject(image.GetIndirect()->GetStreamObject());
     return {copy, m_input.GetColorSpaces()};
 }

@@ -102,16 +102,6 @@ CObjectPtr CAnnotation::GetAppearanceStream() const {
     return appearance.IsStream() ? appearance : CObjectPtr();
 }
 
-namespace {
-
-CObjectPtr CopyDictionary(const CObjectPtr& dictionary) {
-    const CObjectPtr copy = Make<CDictionaryObject>();
-    for (const auto& [key, value] : Entries(dictionary)) copy.AddEntry(key, value);
-    return copy;
-}
-
-} // namespace
-
 // Other annotations may refer to the same dictionaries. Beyond the budget something may be missing.
 bool CAnnotation::SetAppearanceStream(const CObjectPtr& form, const std::optional<CRect>& rect) {
     if (!form || !ChargeAppearances()) return false;

@@ -279,4 +279,10 @@ void CEntryRange::Iterator::Find() {
     m_position = kEnd;
 }
 
+CObjectPtr CopyDictionary(const CObjectPtr& dictionary) {
+    const CObjectPtr copy = Make<CDictionaryObject>();
+    for (const auto& [key, value] : Entries(dictionary)) copy.AddEntry(key, value);
+    return copy;
+}
+
 } // namespace PDF

@@ -361,5 +361,7 @@ template <typename T, typename... Arguments>
 [[nodiscard]] CObjectPtr Make(Arguments&&... arguments) {
     return CObjectPtr(new T(std::forward<Arguments>(arguments)...));
 }
+// A new dictionary with the same entries, whose values both share.
+[[nodiscard]] CObjectPtr CopyDictionary(const CObjectPtr& dictionary);
 
 } // namespace PDF

@@ -26,8 +26,7 @@ bool HasForeignCryptFilter(const CObjectPtr& stream, CFile& source, CFile& targe
 }
 
 CObjectPtr WithoutFirstFilter(const CObjectPtr& stream) {
-    const CObjectPtr entries = Make<CDictionaryObject>();
-    for (const auto& [key, value] : Entries(stream)) entries.AddEntry(key, value);
+    const CObjectPtr entries = CopyDictionary(stream);
     DropFirstFilters(entries, 1);
     return entries;
 }

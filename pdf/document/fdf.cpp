@@ -63,9 +63,8 @@ BSE::CByteStreamPtr OpenDocument(const CObjectPtr& specification, const std::u16
 // Some programs write names in UTF-8, as if it were PDFDocEncoding.
 BSE::CByteStreamPtr FindDocument(const CObjectPtr& specification, const std::u16string& path,
                                  std::u16string& name) {
-    const CObjectPtr copy = PDF::Make<PDF::CDictionaryObject>();
+    const CObjectPtr copy = PDF::CopyDictionary(specification);
     if (specification.IsString()) copy.AddEntry("F", specification);
-    for (const auto& [key, value] : PDF::Entries(specification)) copy.AddEntry(key, value);
     const PDF::CTextString given(PDF::CFileSpec(specification).GetNameEntry().GetString());
     BSE::CByteStreamPtr file = OpenDocument(copy, path, name);
     const auto text = given.IsUnicode() ? std::nullopt : BSE::Utf8ToUtf16(given.GetBytes());
