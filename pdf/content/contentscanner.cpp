@@ -13,11 +13,6 @@ std::string_view MakeText(const unsigned char* begin, const unsigned char* end) 
     return {reinterpret_cast<const char*>(begin), static_cast<std::size_t>(end - begin)};
 }
 
-// Up to here a number's digits fit into 64 bits, and a double shows no more of them.
-constexpr std::uint64_t kEnoughDigits = 100'000'000'000'000'000;
-constexpr double kPowersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8, 1e9,
-                                   1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18};
-
 bool IsOfNumber(unsigned char byte) {
     return common::IsDigit(byte) || byte == '-' || byte == '.' || byte == '+';
 }

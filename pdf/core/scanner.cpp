@@ -63,10 +63,6 @@ std::size_t GetMaxStringLength(const CVersion& version) {
 
 // Above this an integer is taken as a real number.
 constexpr std::uint64_t kLargestInteger = std::uint64_t{1} << 60;
-// More digits than a double can tell apart.
-constexpr std::uint64_t kEnoughDigits = 100'000'000'000'000'000;
-constexpr double kPowersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8, 1e9,
-                                   1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18};
 
 // Whether "generation R" follows, told from the bytes alone; nothing when they don't suffice or look odd.
 std::optional<bool> LooksLikeReference(std::basic_string_view<unsigned char> bytes) {

@@ -55,6 +55,12 @@ struct CScannerState {
     CWhiteSpace whiteSpace;
 };
 
+// Up to here a number's digits fit into 64 bits, and a double shows no more of them.
+inline constexpr std::uint64_t kEnoughDigits = 100'000'000'000'000'000;
+// For the digits behind its point.
+inline constexpr double kPowersOfTen[] = {1e0,  1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8, 1e9,
+                                          1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18};
+
 // Reads one token at a time and keeps it until the next GetToken. It never fails: what starts no token comes
 // out as Invalid or Unlisted, and the reader decides. Warnings about limits and PDF/A rules go to the
 // context, which may be null and must outlive the scanner.
