@@ -56,7 +56,7 @@ bool CAPIHandle::SaveAs(std::u16string_view path, const PDF::CProtection& protec
     if (!m_optimizer.GetInput().IsOpen() || !m_optimizer.CanProtect(protection)) return false;
     BSE::COutputFile file(path);
     if (file.IsValid() && !m_optimizer.SaveAs(file.GetStream(), protection)) {
-        const bool isExplained = GetLastCode() >> 31;
+        const bool isExplained = BSE::GetSeverity(GetLastCode()) == BSE::Severity::Error;
         if (!isExplained && file.GetStream()->HasFailed())
             BSE::ReportUnwrittenFile(this, file.GetErrorCode());
         return false;

@@ -41,6 +41,11 @@ private:
 
 } // namespace
 
+Severity GetSeverity(std::uint32_t code) {
+    if (code & 0x80000000) return Severity::Error;
+    return code & 0x8000 ? Severity::Warning : Severity::Information;
+}
+
 std::u16string CErrorProperties::Property::GetText() const {
     char buffer[kNumberTextSize];
     return std::visit(
@@ -111,11 +116,6 @@ std::u16string CError::GetMessage() const {
         }
         rest.remove_prefix(property ? end + 1 : 1);
     }
-}
-
-Severity CError::GetSeverity() const {
-    if (m_code & 0x80000000) return Severity::Error;
-    return m_code & 0x8000 ? Severity::Warning : Severity::Information;
 }
 
 std::u16string CSystemError::GetMessage() const {

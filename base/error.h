@@ -16,6 +16,7 @@
 namespace BSE {
 
 enum class Severity { Information = 0, Warning = 1, Error = 2 };
+[[nodiscard]] Severity GetSeverity(std::uint32_t code);
 
 // The properties of one error, in the order in which they were set. The first value set under a name stays:
 // the context nearest to the fault knows best.
@@ -73,7 +74,7 @@ public:
 
     [[nodiscard]] std::uint32_t GetCode() const override { return m_code; }
     [[nodiscard]] std::u16string GetMessage() const override;
-    [[nodiscard]] Severity GetSeverity() const override;
+    [[nodiscard]] Severity GetSeverity() const override { return BSE::GetSeverity(m_code); }
     [[nodiscard]] CErrorPtr Clone() const override { return std::make_unique<CError>(*this); }
     [[nodiscard]] CErrorProperties& GetProperties() override { return m_properties; }
 

@@ -65,6 +65,11 @@ CErrorHandler* GetErrorHandler(IErrorContext* context) {
     return nullptr;
 }
 
+bool IsReportWanted(IErrorContext* context, std::uint32_t code) {
+    const CErrorHandler* handler = GetErrorHandler(context);
+    return handler && Passes(code, handler->GetReportLevel());
+}
+
 void CErrorHandler::Report(CErrorPtr error) {
     if (!error) return;
     m_lastCode = error->GetCode();

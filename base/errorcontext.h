@@ -51,6 +51,9 @@ void ReportError(IErrorContext* context, CErrorPtr error);
 using ErrorTexts = std::initializer_list<std::pair<std::string_view, std::string_view>>;
 void ReportError(IErrorContext* context, std::uint32_t code, ErrorTexts texts = {});
 [[nodiscard]] CErrorHandler* GetErrorHandler(IErrorContext* context);
+// Whether anybody would hear of such a code. Ask before reporting a notice: one that nobody hears only takes
+// the place of the last code, which may be an error.
+[[nodiscard]] bool IsReportWanted(IErrorContext* context, std::uint32_t code);
 
 // What the root passes on. Whatever the level, it records the last code and the flags.
 enum class ReportLevel : std::uint32_t {

@@ -371,11 +371,9 @@ bool CContentParser::CanReport() {
 }
 
 void CContentParser::ReportOperator(std::uint32_t code) {
-    constexpr std::uint32_t errorOrWarning = 0x80008000;
-    const BSE::CErrorHandler* handler = (code & errorOrWarning) == 0 ? GetErrorHandler() : nullptr;
-    const bool isWanted = (code & errorOrWarning) != 0 ||
-                          (handler && handler->GetReportLevel() == BSE::ReportLevel::Everything);
-    if (isWanted && CanReport()) Report(std::make_unique<CError>(code));
+    const bool isNotice = BSE::GetSeverity(code) == BSE::Severity::Information;
+    if (isNotice && !BSE::IsReportWanted(this, code)) return;
+    if (CanReport()) Report(std::make_unique<CError>(code));
 }
 
 void CContentParser::ReportMistake(std::uint32_t code) {

@@ -279,8 +279,7 @@ void CFile::ReadCatalogVersion() {
     const bool isKnown = IsKnown(m_parts->header.version);
     const bool isAsClaimed =
         m_parts->version.GetCode() == 0 || m_parts->version.GetVersion() >= m_parts->header.version;
-    const BSE::CErrorHandler* handler = GetErrorHandler();
-    if ((!isKnown || !isAsClaimed) && handler && handler->GetReportLevel() == BSE::ReportLevel::Everything)
+    if (BSE::IsReportWanted(this, PDF_I_VERSION) && (!isKnown || !isAsClaimed))
         Report(std::make_unique<CError>(PDF_I_VERSION));
 }
 

@@ -51,8 +51,7 @@ bool HasImageFilter(const CObjectPtr& stream) {
 // The image is decoded without such globals, and may well be complete: a host that only records the last code
 // isn't told.
 void ReportGlobals(BSE::IErrorContext* context) {
-    const BSE::CErrorHandler* handler = BSE::GetErrorHandler(context);
-    if (!handler || handler->GetReportLevel() > BSE::ReportLevel::Errors) return;
+    if (!BSE::IsReportWanted(context, PDF_E_VALPROHIB)) return;
     auto error = std::make_unique<BSE::CError>(PDF_E_VALPROHIB);
     error->GetProperties().SetText("key", u"Filter");
     error->GetProperties().SetText("val", u"/JBIG2Decode, /JPXDecode, or /DCTDecode");

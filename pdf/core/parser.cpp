@@ -248,8 +248,7 @@ bool CParser::ReadCompressedObject(CIndirectObject& object, std::int64_t offset)
 }
 
 void CParser::ReportNull(std::uint32_t number) {
-    const BSE::CErrorHandler* handler = GetErrorHandler();
-    if (!handler || handler->GetReportLevel() != BSE::ReportLevel::Everything) return;
+    if (!BSE::IsReportWanted(this, PDF_I_NULL)) return;
     auto notice = std::make_unique<BSE::CError>(PDF_I_NULL);
     notice->GetProperties().SetInt("obj", static_cast<std::int32_t>(number));
     Report(std::move(notice));

@@ -117,14 +117,12 @@ std::int64_t CXRefTable::GetAge(std::uint32_t number) const {
 CIndirectPtr CXRefTable::GetObject(std::uint32_t number, std::uint32_t generation) {
     const Entry& known = GetEntry(number);
     if (known.kind != Kind::Used && known.kind != Kind::Compressed) return {};
-    if (known.kind == Kind::Used && known.generation != generation) {
-        const BSE::CErrorHandler* handler = m_file.GetErrorHandler();
-        if (handler && handler->GetReportLevel() == BSE::ReportLevel::Everything) {
-            auto notice = std::make_unique<BSE::CError>(PDF_I_GENNUMBER);
-            notice->GetProperties().SetInt("n1", static_cast<std::int32_t>(generation));
-            notice->GetProperties().SetInt("n2", static_cast<std::int32_t>(known.generation));
-            m_file.Report(std::move(notice));
-        }
+    if (known.kind == Kind::Used && known.generation != generation &&
+        BSE::IsReportWanted(&m_file, PDF_I_GENNUMBER)) {
+        auto notice = std::make_unique<BSE::CError>(PDF_I_GENNUMBER);
+        notice->GetProperties().SetInt("n1", static_cast<std::int32_t>(generation));
+        notice->GetProperties().SetInt("n2", static_cast<std::int32_t>(known.generation));
+        m_file.Report(std::move(notice));
     }
     if (!known.object)
         GetEntryForWrite(number)->object = BSE::MakeObject<CIndirectObject>(
