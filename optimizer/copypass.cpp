@@ -2,8 +2,8 @@
 
 #include "base/errorcodes.h"
 #include "base/trace.h"
-#include "common/depthguard.h"
 #include "optimizer/datasize.h"
+#include "optimizer/formfields.h"
 #include "optimizer/storeddata.h"
 #include "pdf/core/error.h"
 #include "pdf/document/treecopiers.h"
@@ -122,10 +122,6 @@ bool CCopyPass::IsGone(const CObjectPtr& object) const {
            GetTarget().GetCopyMap().FindMappedObject(object.GetFile(), object.GetObjNumber()) == m_gone;
 }
 
-void CCopyPass::SetGone(std::uint32_t number) const {
-    GetTarget().GetCopyMap().SetMappedNumber(&GetSource(), number, m_gone.GetObjNumber());
-}
-
 CObjectPtr CCopyPass::Dictionary(const CObjectPtr& dictionary) {
     const bool outer = std::exchange(m_hasChosenKeys, std::exchange(m_opensChosenKeys, false));
     CObjectPtr copy = CDocumentCopier::Dictionary(dictionary);
@@ -191,59 +187,16 @@ bool CCopyPass::CopyPage(int number) {
 void CCopyPass::PreparePages() {
     m_gone = GetTarget().NewObject();
     GetInput().RenewContentBudget();
-    CFieldWalk walk;
-    std::vector<std::uint32_t> gone;
-    for (int number = 1; number <= GetInput().GetPageCount(); ++number) {
-        const CPage page = GetInput().GetPage(number);
-        m_content.AddPage(page);
-        const CPageAnnotations annotations(GetInput(), number, m_options, m_analysis);
-        for (const CObjectPtr& annotation : annotations.gone) gone.push_back(annotation.GetObjNumber());
-        for (const auto& [i, isPicture] : annotations.kept)
-            if (!isPicture) walk.AddLive(page.GetObject()["Annots"][i]);
-        m_hasLostSignatures |= annotations.hasSignatures;
-    }
-    // One may stay on another page, or be the field of widgets that stay.
-    for (const std::uint32_t number : gone)
-        if (!walk.live.contains(number)) SetGone(number);
+    for (int number = 1; number <= GetInput().GetPageCount(); ++number)
+        m_content.AddPage(GetInput().GetPage(number));
+    CFormFields fields(GetInput(), m_options, m_analysis);
+    for (const std::uint32_t number : fields.gone)
+        GetTarget().GetCopyMap().SetMappedNumber(&GetSource(), number, m_gone.GetObjNumber());
+    m_keptFields = std::move(fields.kept);
+    m_hasLostSignatures = fields.hasSignatures;
     // Usage rights are a signature that belongs to no field (ISO 32000-1, 12.8.4).
     for (const auto& [kind, signature] : Entries(GetInput().GetCatalog()["Perms"]))
         m_hasLostSignatures |= signature.IsDictionary();
-    const CObjectPtr fields = GetInput().GetAcroForm()["Fields"];
-    for (int i = 0; i < fields.GetSize(); ++i)
-        if (SortField(fields[i], {}, {}, walk)) m_keptFields.push_back(i);
-}
-
-// Widgets inherit from the fields above them, whether or not the form lists these. In damaged forms that may
-// lead round in a ring.
-void CCopyPass::CFieldWalk::AddLive(CObjectPtr annotation) {
-    while (annotation && (live.insert(annotation.GetObjNumber()).second || !annotation.IsIndirect()))
-        annotation = annotation["Parent"];
-}
-
-// False when the field goes: nothing below it stays, and it is signed or gone itself. A stripped form lives
-// on in the widgets that couldn't become part of their page.
-bool CCopyPass::SortField(const CObjectPtr& field, CObjectPtr type, CObjectPtr value, CFieldWalk& walk) {
-    constexpr int kDeepest = 100;
-    const common::DepthGuard level(walk.depth, kDeepest);
-    const std::uint32_t number = field.GetObjNumber();
-    if (number != 0 && !walk.seen.insert(number).second) return !IsGone(field);
-    if (const CObjectPtr own = field["FT"]) type = own;
-    if (const CObjectPtr own = field["V"]) value = own;
-    const bool isSigned = type.IsName("Sig") && value.IsDictionary();
-    m_hasLostSignatures |= isSigned;
-    bool isKept = number != 0 && walk.live.contains(number);
-    const CObjectPtr kids = field["Kids"];
-    const bool hasKids = kids.GetSize() > 0;
-    if (hasKids && !level.Ok()) return true; // something below may need it
-    if (isSigned) SetGone(number);           // it may be its own kid
-    for (int i = 0; hasKids && i < kids.GetSize(); ++i) isKept |= SortField(kids[i], type, value, walk);
-    if (!hasKids)
-        isKept = !isSigned && !IsGone(field) && (!IsStripped(eStripForms) || walk.live.contains(number));
-    if (!isKept)
-        SetGone(number);
-    else if (IsGone(field))
-        GetTarget().GetCopyMap().UnmapObject(&GetSource(), field);
-    return isKept;
 }
 
 CObjectPtr CCopyPass::CopyAnnotations(const CObjectPtr& annotations) {

@@ -11,7 +11,6 @@
 #include "pdf/document/documentcopier.h"
 
 #include <string_view>
-#include <unordered_set>
 #include <vector>
 
 namespace PDF {
@@ -38,13 +37,6 @@ public:
 private:
     template <typename Copier>
     class CBranchCopier;
-    struct CFieldWalk {
-        void AddLive(CObjectPtr annotation);
-
-        std::unordered_set<std::uint32_t> live; // annotations that stay, and the fields above them
-        std::unordered_set<std::uint32_t> seen;
-        int depth = 0;
-    };
 
     CObjectPtr Traverse(const CObjectPtr& object) override;
     CObjectPtr Indirect(const CObjectPtr& object) override;
@@ -65,9 +57,7 @@ private:
     [[nodiscard]] bool IsLeftOut(const CObjectPtr& dictionary, std::string_view key) const;
     [[nodiscard]] bool IsRemovedPage(const CObjectPtr& object) const;
     [[nodiscard]] bool IsGone(const CObjectPtr& object) const;
-    void SetGone(std::uint32_t number) const;
     void PreparePages();
-    bool SortField(const CObjectPtr& field, CObjectPtr type, CObjectPtr value, CFieldWalk& walk);
     [[nodiscard]] CObjectPtr CopyAnnotations(const CObjectPtr& annotations);
     [[nodiscard]] CObjectPtr CopyPicture(const CObjectPtr& signature);
     [[nodiscard]] CObjectPtr CopyBeads(const CObjectPtr& beads);
