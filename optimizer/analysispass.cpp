@@ -2,6 +2,7 @@
 
 #include "base/errorcodes.h"
 #include "base/trace.h"
+#include "optimizer/formfields.h"
 #include "optimizer/pageannotations.h"
 #include "pdf/annotations/widget.h"
 #include "pdf/core/error.h"
@@ -397,13 +398,14 @@ void CAnalysisPass::AnalyzeDrawnAppearances() {
     }
 }
 
-// What users type into a field may need any glyph. A form that is nothing but signed will be gone.
+// What users type into a field may need any glyph. A form that is nothing but signed will be gone, whatever
+// the options say.
 void CAnalysisPass::KeepFormFonts() {
     const CObjectPtr form = m_document.GetAcroForm();
-    bool hasOpenFields = form["XFA"] || form["Fields"].GetSize() == 0 || m_content.results.needsItsForm;
-    for (const CObjectPtr& field : Elements(form["Fields"])) hasOpenFields |= !IsSignedField(field);
-    if (!hasOpenFields) return;
-    KeepFonts(form["DR"]);
+    const bool hasOpenFields = form["XFA"] || form["Fields"].GetSize() == 0 ||
+                               m_content.results.needsItsForm ||
+                               !CFormFields(m_document, {}, m_content.results).kept.empty();
+    if (hasOpenFields) KeepFonts(form["DR"]);
 }
 
 void CAnalysisPass::KeepFonts(const CObjectPtr& resources) {

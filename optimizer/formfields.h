@@ -15,7 +15,7 @@ public:
     CFormFields(CDocument& document, const COptions& options, const CAnalysis& analysis);
 
     std::vector<int> kept;                  // their places in the form's array
-    std::unordered_set<std::uint32_t> gone; // the numbers of such, and of annotations
+    std::unordered_set<std::uint32_t> gone; // the numbers of fields and annotations that go
     bool hasSignatures = false;
 
 private:

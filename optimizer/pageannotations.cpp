@@ -27,10 +27,6 @@ bool PlaysFile(const CObjectPtr& screen) {
 
 } // namespace
 
-bool IsSignedField(const CObjectPtr& field) {
-    return field["FT"].IsName("Sig") && field["V"].IsDictionary();
-}
-
 bool IsSignatureField(const CAnnotation& annotation) {
     return annotation.IsWidget() &&
            static_cast<const CWidgetAnnotation&>(annotation).GetFieldType() == FieldType::Signature;

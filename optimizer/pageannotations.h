@@ -9,8 +9,6 @@
 
 namespace PDF {
 
-// A changed document has lost what its signatures vouch for.
-[[nodiscard]] bool IsSignedField(const CObjectPtr& field);
 // The widget of a field for a signature; and of one that has got it.
 [[nodiscard]] bool IsSignatureField(const CAnnotation& annotation);
 [[nodiscard]] bool IsSigned(const CAnnotation& annotation);

@@ -404,9 +404,16 @@ TEST(FontPass, LeavesFontsWholeThatItCannotJudge) {
     CSaver form(MakeDocument({.catalog = field}));
     EXPECT_EQ(form.Save({&COptions::subsetFonts}), (TFonts{kWhole, "+Own FontFile .notdef A C"}));
     // Nobody types into a form that is dropped with its signature.
-    const std::string signature = "/AcroForm<</Fields[<</FT/Sig/V<<>>>>]/DR<</Font<</F 5 0 R>>>>>>";
-    CSaver signedForm(MakeDocument({.catalog = signature}));
-    EXPECT_EQ(signedForm.Save({&COptions::subsetFonts})[0], "+Own FontFile .notdef A B");
+    const std::pair<std::string, std::string> signedFields[] = {
+        {"<</FT/Sig/V<<>>>>", "+Own FontFile .notdef A B"},
+        {"<</FT/Sig/Kids[<</V<<>>>>]>>", "+Own FontFile .notdef A B"},
+        {"<</FT/Sig/V<<>>/Kids[<</FT/Tx>>]>>", kWhole}, // the field below it stays
+    };
+    for (const auto& [fields, font] : signedFields) {
+        CSaver signedForm(
+            MakeDocument({.catalog = "/AcroForm<</Fields[" + fields + "]/DR<</Font<</F 5 0 R>>>>>>"}));
+        EXPECT_EQ(signedForm.Save({&COptions::subsetFonts})[0], font) << fields;
+    }
     CSaver damaged(MakeDocument({.program = "%!PS-AdobeFont"}));
     EXPECT_EQ(damaged.Save({&COptions::subsetFonts, &COptions::mergeEmbeddedFonts, &COptions::convertToCFF}),
               (TFonts{"Own FontFile", "Own FontFile"}));
