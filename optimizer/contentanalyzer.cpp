@@ -2,9 +2,7 @@
 
 #include "base/errorcodes.h"
 #include "base/trace.h"
-#include "optimizer/imagelayers.h"
 #include "pdf/content/inlineimage.h"
-#include "pdf/core/imageinfo.h"
 #include "pdf/core/values.h"
 #include "pdf/fonts/fontcache.h"
 #include "pdf/images/image.h"
@@ -53,17 +51,6 @@ bool ShowsSameColors(const CColorSpace& space, const CColorSpace& device) {
             if (std::abs(shown[i] - wanted[i]) > tolerance) return false;
     }
     return true;
-}
-
-// What an image covers of another one, in pixels of that; nothing where it has no area.
-BSE::CRect GetPixels(const BSE::CTransformMatrix& place, BSE::CTransformMatrix other, std::int32_t width,
-                     std::int32_t height) {
-    other.Scale(1.0 / width, 1.0 / height);
-    if (!other.Invert()) return {};
-    other.Concat(place);
-    BSE::CRect area{0, 0, 1, 1};
-    area.Transform(other);
-    return area;
 }
 
 std::array<bool, 3> GetBlending(const CRareState& state) {
@@ -466,29 +453,7 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         m_analysis.AddParts(representative);
     else
         record->second.Add(use);
-    FindEarlierWork(image, record->second);
-}
-
-// A save leaves scans in layers or in one piece. Layers are two images of one size at one place, the upper
-// one behind a finer stencil.
-void COptContentAnalyzer::FindEarlierWork(const CImage& image, CImageRecord& record) {
-    const BSE::CTransformMatrix& place = GetState().ctm;
-    const std::int32_t width = image.GetWidth(), height = image.GetHeight();
-    const CImageInfo stencil(image.GetMask());
-    CPageImage& page = m_pageImage;
-    const bool isBlank = page.width == 1 && page.height == 1; // plain paper that was saved once more
-    const bool isSameSize = page.width == width && page.height == height;
-    if (page.record && place == page.place && (isSameSize || isBlank) && stencil.GetWidth() > width &&
-        stencil.GetHeight() > height) {
-        record.isEarlierLayer = page.record->isEarlierLayer = true;
-        page.width = stencil.GetWidth();
-        page.height = stencil.GetHeight();
-    } else if (page.record &&
-               IsPictureOfScan(GetPixels(place, page.place, page.width, page.height), width, height)) {
-        record.isEarlierPicture = true;
-    } else {
-        page = {place, &record, width, height};
-    }
+    m_earlierSaves.Add(image, place, record->second);
 }
 
 void COptContentAnalyzer::ShowString(std::string_view text) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "optimizer/analysis.h"
+#include "optimizer/earliersaves.h"
 #include "optimizer/readings.h"
 #include "optimizer/redundantobjects.h"
 #include "pdf/content/contentparser.h"
@@ -15,8 +16,6 @@
 #include <vector>
 
 namespace PDF {
-
-class CImage;
 
 // Resource dictionaries, each once and in the order that they came in.
 class CResourcesList {
@@ -131,7 +130,6 @@ private:
     void UseColor(std::string_view pattern, const CPaint& paint);
     void AddPoint(double x, double y);
     [[nodiscard]] BSE::CRect GetVisibleBox(const BSE::CTransformMatrix& space) const;
-    void FindEarlierWork(const CImage& image, CImageRecord& record);
     void FindDefaultSpaces(const CResources& resources);
     void AnalyzePattern(std::string_view name, const CObjectPtr& pattern);
     void AnalyzeGlyphs(const CFont& font);
@@ -150,11 +148,7 @@ private:
     const BSE::CByteStreamPtr m_content;
     const CContentPlace m_place;
     CFindings m_findings;
-    struct CPageImage {
-        BSE::CTransformMatrix place;
-        CImageRecord* record = nullptr;
-        std::int32_t width = 0, height = 0; // those of the stencil where it is a page in layers
-    } m_pageImage;                          // the last one that is no picture on another
+    CEarlierSaveFinder m_earlierSaves;
     // In the space that the content starts from.
     BSE::CRect m_clip;
     std::optional<BSE::CRect> m_path;

@@ -4,6 +4,7 @@
 #include "base/trace.h"
 #include "mrc/analysis/raster.h"
 #include "mrc/scan.h"
+#include "optimizer/earliersaves.h"
 #include "optimizer/tiffdocument.h"
 #include "pdf/core/imageinfo.h"
 #include "pdf/core/indirect.h"
@@ -32,12 +33,6 @@ constexpr std::int32_t kLeastSubstituteQuality = 50;
 // Bytes that an image takes in the file besides its data. Without them, many small pictures would seem
 // cheaper than they are.
 constexpr std::uint64_t kObjectSize = 200;
-
-// Pixels by which the pictures on a page end within their places. Readers widen an image to all the pixels of
-// the screen that it touches. Where it reaches a hair into one more, that stretches it, and its strokes no
-// longer meet those around it. Rounding in the content makes up for a smaller number; a higher one opens gaps
-// when the page is enlarged.
-constexpr double kInset = 1 / 16.0;
 
 CObjectPtr FindColorSpace(const CImage& image) {
     return CImageInfo(image.GetObject()).Get("ColorSpace", "CS");
@@ -156,18 +151,6 @@ CImageLayers ToLayers(TIFF::CCodedPage coded, const TIFF::COCRImage& page) {
 }
 
 } // namespace
-
-// Nobody else places images like that: a hair within the pixels that they hide, on both sides.
-bool IsPictureOfScan(const BSE::CRect& area, std::int32_t width, std::int32_t height) {
-    constexpr double rounding = kInset / 2;
-    const auto isInset = [](double from, double to, std::int32_t samples) {
-        const double first = std::floor(from), last = std::ceil(to);
-        const double inset = from - first; // twice as much on a mask with twice the pixels
-        return inset > kInset - rounding && inset < 2 * kInset + rounding &&
-               std::abs(inset - (last - to)) < rounding && samples <= last - first;
-    };
-    return isInset(area.x1, area.x2, width) && isInset(area.y1, area.y2, height);
-}
 
 TIFF::ScanKind GetScanKind(CImage& image, double resolutionX, double resolutionY, const COptions& options) {
     const CColorSpace* const space = image.GetColorSpace();

@@ -37,10 +37,6 @@ struct CImageLayers {
 [[nodiscard]] TIFF::ScanKind GetScanKind(CImage& image, double resolutionX, double resolutionY,
                                          const COptions& options);
 
-// Whether an image of so many pixels is a picture as SplitIntoLayers places it. The area counts in pixels of
-// the page; in layers, in those of the mask.
-[[nodiscard]] bool IsPictureOfScan(const BSE::CRect& area, std::int32_t width, std::int32_t height);
-
 // Codes a scan in layers, or in one piece where that serves it better; CodeScan chooses. Nothing for an image
 // that can't be read, or when the page had better stay as it came. It takes `size` bytes otherwise, and is
 // weighed if an earlier save may have left it in one piece. Of the codings, `allowed` says what the output

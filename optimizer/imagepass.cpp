@@ -4,6 +4,7 @@
 #include "base/trace.h"
 #include "common/checked.h"
 #include "optimizer/datasize.h"
+#include "optimizer/earliersaves.h"
 #include "optimizer/storeddata.h"
 #include "pdf/core/streamobject.h"
 #include "pdf/core/values.h"
@@ -30,11 +31,6 @@ constexpr std::uint64_t kLargeImage = 8 * kLeastSaving;
 // many, even if every other one is blank.
 constexpr std::uint64_t kLeastSamples = std::uint64_t{1} << 28;
 constexpr std::uint64_t kSamplesPerByte = 1 << 13;
-
-// What a crop may leave of an image to be worth another loss. With a larger part, a hair off the edge is
-// enough to code again what an earlier save has made; with a smaller one, much stays in the file that nobody
-// sees.
-constexpr double kLargestRest = 0.8;
 
 constexpr std::uint32_t GetBit(Compression compression) {
     return compression < eComprUnknown ? std::uint32_t{1} << compression : 0;
@@ -64,22 +60,13 @@ std::uint32_t GetAllowed(const COptions& options, CImage& image) {
                                : options.continuousCompressions;
 }
 
-// Images lose a little more each time that they are coded again. That has to save at least one of so many
-// parts: of photographs a twentieth; half of what an earlier save may have weighed, like the pages with
+// Images lose a little more each time that they are coded again. That has to save at least this share of
+// them: of photographs a twentieth; half of what an earlier save may have weighed, like the pages with
 // kPriceAsWeighed in mrc/scan.cpp, as a smaller gain would only undo its choice; and all of what it has
 // surely made, which therefore stays. What else is done to scans has its prices there, too.
-constexpr std::uint64_t kLeastGainOfPhotograph = 20;
-constexpr std::uint64_t kLeastGainOfWeighed = 2;
-constexpr std::uint64_t kLeastGainOfEarlierWork = 1;
-
-// Whether an earlier save has made it as coarse as this one would.
-bool IsEarlierWork(const CImageRecord& use, const COptions& options) {
-    // How many times finer layers may be than the options ask for. With more, they stay larger than the user
-    // wants them; with less, those of pages with odd sizes lose a little with each save.
-    constexpr double most = 1.3;
-    return use.isEarlierPicture ||
-           (use.isEarlierLayer && use.resolutionX < most * options.mrcLayerResolutionDPI);
-}
+constexpr double kLeastGainOfPhotograph = 0.05;
+constexpr double kLeastGainOfWeighed = 0.5;
+constexpr double kLeastGainOfEarlierWork = 1;
 
 // Coordinates on a map, and other versions to be printed in its place, count on the unit square that it fills
 // (ISO 32000-2, table 87). They would be wrong for a part of it, or for one of its layers, unless they go.
@@ -179,19 +166,14 @@ struct CImagePass::CWork {
     bool isChanged = false;
     bool isOneColor = false;
     bool isConverted = false; // scaled, or in other colours: the user wants that even where it saves little
-    std::uint64_t leastGain = kLeastGainOfPhotograph; // by another loss that isn't wanted
-    CImage scan = {}; // at its full resolution, if it may be split into layers
+    EarlierSave earlierSave = EarlierSave::None;
+    double leastGain = kLeastGainOfPhotograph; // by another loss that isn't wanted
+    CImage scan = {};                          // at its full resolution, if it may be split into layers
     std::optional<CImageLayers> layers = {};
 
     [[nodiscard]] bool HasWantedColors(CImage& version) const {
         return !device || version.HasColorsOf(*device);
     }
-    // Whether it was cropped so far that what an earlier save has made of it no longer counts.
-    [[nodiscard]] bool IsMuchSmaller() const {
-        return area && (area->x2 - area->x1) * (area->y2 - area->y1) <= kLargestRest;
-    }
-    // Whether it came as an earlier save leaves coarse layers, and pages that are better in one piece.
-    [[nodiscard]] bool IsWeighed() const { return source == eComprJPEG2000 && !IsMuchSmaller(); }
 };
 
 CImagePass::CImagePass(CObjectCopier& objects, CDocument& input, CDocument& output, const COptions& options,
@@ -379,24 +361,19 @@ void CImagePass::Simplify(CWork& work) {
         if (const std::uint32_t allowed = GetAllowed(m_options, image); allowed != 0) work.allowed = allowed;
     }
     work.isChanged |= work.area.has_value();
-    const bool isEarlierWork = IsEarlierWork(work.use, m_options) && IsLossy(work.source);
-    const bool staysAsMade = isEarlierWork && !work.IsMuchSmaller();
+    work.earlierSave = FindEarlierSave(work.use, work.source, work.area, m_options);
+    const bool staysAsMade = work.earlierSave == EarlierSave::Made;
     if (staysAsMade) work.leastGain = kLeastGainOfEarlierWork;
     if ((GetAllowed(m_options, image) & kSplitIntoLayers) == 0) return;
-    const std::uint32_t forPictures = GetBit(static_cast<Compression>(m_options.mrcPictCompression));
-    if (staysAsMade) {
-        work.allowed |= forPictures;
-        return;
-    }
     const TIFF::ScanKind kind = GetScanKind(image, work.use.resolutionX, work.use.resolutionY, m_options);
-    if (kind == TIFF::ScanKind::Other) return;
+    if (kind == TIFF::ScanKind::Other && !staysAsMade) return;
     // Layers are never CMYK.
     const bool isForCMYK = image.HasColor() && work.device == TColorSpaceFamily::DeviceCMYK;
-    const bool isSplit =
-        kind == TIFF::ScanKind::Page && mayBeCut && !work.use.isBlended && !isEarlierWork && !isForCMYK;
+    const bool isSplit = kind == TIFF::ScanKind::Page && mayBeCut && !work.use.isBlended && !staysAsMade &&
+                         work.earlierSave != EarlierSave::Cropped && !isForCMYK;
     if (!isSplit) {
-        work.allowed |= forPictures;
-        if (work.IsWeighed()) work.leastGain = kLeastGainOfWeighed;
+        work.allowed |= GetBit(static_cast<Compression>(m_options.mrcPictCompression));
+        if (work.earlierSave == EarlierSave::Weighed) work.leastGain = kLeastGainOfWeighed;
         return;
     }
     work.scan = MakeCopy(image.GetObject());
@@ -502,15 +479,16 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     CImageCodings codings = GetCodings(work.use, allowed);
     const bool isLossWanted = !mayStay || work.isConverted || hasNewColors;
     // Otherwise drawings would blur only because four colours take more than three.
+    const double leastGain = work.leastGain * static_cast<double>(originalSize);
     codings.lossyLimit = !IsLossy(work.source) ? originalSize
                          : isLossWanted        ? limit
-                                               : limit - limit / work.leastGain;
+                                               : limit - static_cast<std::uint64_t>(leastGain);
     std::optional<CCodedImage> coded = HasPalette(work.image) ? EncodePalette(work, codings, limit)
                                                               : EncodeSmallest(work.image, codings, limit);
     if (work.scan)
-        work.layers = SplitIntoLayers(work.scan, m_input.GetColorSpaces(), m_options,
-                                      GetCodings(work.use, ~std::uint32_t{0}),
-                                      coded ? coded->GetSize() : limit, work.IsWeighed());
+        work.layers = SplitIntoLayers(
+            work.scan, m_input.GetColorSpaces(), m_options, GetCodings(work.use, ~std::uint32_t{0}),
+            coded ? coded->GetSize() : limit, work.earlierSave == EarlierSave::Weighed);
     if (coded && m_options.forceCompressionTypes && (allowed & GetBit(coded->compression)) == 0)
         BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor",
                    "No compression for image available although force re-compression is set, using flate.");
