@@ -46,8 +46,8 @@ bool CEarlierSaveFinder::IsPicture(const CImageRecord& image, const BSE::CTransf
     return isInset(area.x1, area.x2, image.width) && isInset(area.y1, area.y2, image.height);
 }
 
-EarlierSave FindEarlierSave(const CImageRecord& use, Compression source,
-                            const std::optional<BSE::CRect>& area, const COptions& options) {
+EarlierSave JudgeEarlierSave(const CImageRecord& use, Compression source,
+                             const std::optional<BSE::CRect>& area, const COptions& options) {
     // What a crop may leave of an image to be worth another loss. With a larger part, a hair off the edge is
     // enough to code again what an earlier save has made; with a smaller one, much stays in the file that
     // nobody sees.

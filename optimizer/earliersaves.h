@@ -17,7 +17,7 @@ namespace PDF {
 constexpr double kInset = 1 / 16.0;
 
 // Tells by their places which images a save has made out of one scan. It wants all images of some content, in
-// the order that they are drawn in.
+// the order that they are drawn in; their records must outlive it.
 class CEarlierSaveFinder {
 public:
     void Add(const CImage& image, const BSE::CTransformMatrix& place, CImageRecord& record);
@@ -31,7 +31,7 @@ private:
     std::int32_t m_width = 0, m_height = 0; // those of the stencil where it is a page in layers
 };
 
-// What one has made of an image.
+// What an earlier save has made of an image.
 enum class EarlierSave {
     None,    // nothing that still counts
     Weighed, // perhaps a coarse layer, or a page that is better in one piece: these come like this
@@ -39,7 +39,7 @@ enum class EarlierSave {
     Made     // a layer or picture as coarse as this save would make it: it stays
 };
 // The image came in this compression; the area is what is left of it, if it was cropped.
-[[nodiscard]] EarlierSave FindEarlierSave(const CImageRecord& use, Compression source,
-                                          const std::optional<BSE::CRect>& area, const COptions& options);
+[[nodiscard]] EarlierSave JudgeEarlierSave(const CImageRecord& use, Compression source,
+                                           const std::optional<BSE::CRect>& area, const COptions& options);
 
 } // namespace PDF

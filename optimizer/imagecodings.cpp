@@ -4,6 +4,7 @@
 #include "base/trace.h"
 #include "pdf/core/filterfactory.h"
 #include "pdf/core/generator.h"
+#include "pdf/core/streamobject.h"
 
 #include <algorithm>
 #include <string_view>
@@ -156,6 +157,7 @@ void EnterCoding(CImage& image, const CCodedImage& coded) {
     for (const char* key : {"Filter", "DecodeParms", "F", "DP"}) object.DeleteEntry(key);
     if (coded.filter) object.AddEntry("Filter", coded.filter);
     if (coded.parameters) object.AddEntry("DecodeParms", coded.parameters);
+    object.GetIndirect()->SetStreamObject(Make<CStreamObject>(coded.data));
 }
 
 std::optional<CCodedImage> EncodeSmallest(CImage& image, const CImageCodings& codings, std::uint64_t limit) {

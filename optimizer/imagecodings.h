@@ -37,7 +37,7 @@ struct CCodedImage {
     }
 };
 
-// Enters what the new data are coded with in place of what the old ones were.
+// Puts the new data in place of the old ones, and enters what they are coded with.
 void EnterCoding(CImage& image, const CCodedImage& coded);
 
 [[nodiscard]] inline bool IsLossy(Compression compression) {

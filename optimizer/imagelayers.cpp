@@ -8,7 +8,6 @@
 #include "optimizer/tiffdocument.h"
 #include "pdf/core/imageinfo.h"
 #include "pdf/core/indirect.h"
-#include "pdf/core/streamobject.h"
 #include "pdf/core/values.h"
 
 #include <algorithm>
@@ -81,7 +80,6 @@ public:
             return nullptr;
         }
         EnterCoding(image, *data);
-        object.GetIndirect()->SetStreamObject(Make<CStreamObject>(data->data));
         return std::make_unique<CCodedPDFLayer>(CLayer{CImage(object, m_colorSpaces), std::move(*data)});
     }
 

@@ -169,7 +169,6 @@ struct CImagePass::CWork {
     EarlierSave earlierSave = EarlierSave::None;
     double leastGain = kLeastGainOfPhotograph; // by another loss that isn't wanted
     CImage scan = {};                          // at its full resolution, if it may be split into layers
-    std::optional<CImageLayers> layers = {};
 
     [[nodiscard]] bool HasWantedColors(CImage& version) const {
         return !device || version.HasColorsOf(*device);
@@ -210,24 +209,27 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
     work.hasNewPalette = needsColors && work.allowed != 0 && work.image.ConvertPalette(*work.device);
     SimplifyMasks(work);
     CWork changed = work;
-    std::optional<CCodedImage> coded;
+    COutcome outcome;
     if (work.allowed != 0) {
         changed.image = MakeCopy(work.image.GetObject());
         Simplify(changed);
-        coded = ScaleAndEncode(work.image, changed);
+        outcome = ScaleAndEncode(work.image, changed);
     }
-    if (!coded && !changed.layers && !work.hasOtherMasks && !work.isStoredAnew && !work.hasNewPalette)
-        return {};
+    const bool staysAsItCame = std::holds_alternative<std::monostate>(outcome);
+    if (staysAsItCame && !work.hasOtherMasks && !work.isStoredAnew && !work.hasNewPalette) return {};
 
     const auto [target, isNew] = copies.MapObject(source.GetFile(), number);
     if (!isNew) return target; // a mask led back here
-    if ((coded || changed.layers) && changed.area) TraceCrop(number, *use);
-    if (changed.layers) {
-        WriteLayers(target, changed, m_results[number]);
-        return target;
+    if (!staysAsItCame && changed.area) {
+        TraceCrop(number, *use);
+        m_results[number].area = *changed.area;
     }
-    if (coded && changed.area) m_results[number].area = *changed.area;
-    Write(target, coded ? changed : work, coded);
+    if (const CImageLayers* const layers = std::get_if<CImageLayers>(&outcome))
+        WriteLayers(target, *layers, m_results[number]);
+    else if (const CLayer* const coded = std::get_if<CLayer>(&outcome))
+        Write(target, coded->image, coded->data, changed.maskKey, changed.mask);
+    else // but for its masks, its palette or its filter
+        Write(target, work.image, {}, work.maskKey, work.mask);
     return target;
 }
 
@@ -248,9 +250,8 @@ bool CImagePass::CanAfford(CWork& work) {
 void CImagePass::StoreAsItWouldStay(CWork& work) {
     constexpr std::uint64_t mostGrowth = 2; // of JPEG data, when the colours are converted for print
     CImage& image = work.image;
-    const CIndirectPtr object = image.GetObject().GetIndirect();
     if (work.source != eComprRaw && work.source != eComprLZW && work.source != eComprUnknown)
-        return UndoWeakFilters(object, m_samples);
+        return UndoWeakFilters(image.GetObject().GetIndirect(), m_samples);
     // In Flate where JPEG can't hold it.
     std::optional<CCodedImage> stored = EncodeSmallest(image, GetCodings(work.use, GetBit(eComprJPEG)),
                                                        std::numeric_limits<std::uint64_t>::max());
@@ -261,7 +262,6 @@ void CImagePass::StoreAsItWouldStay(CWork& work) {
     // The copy pass would leave LZW behind a predictor, or within another filter.
     work.isStoredAnew = work.source != eComprRaw && !m_options.imageStratConserv;
     EnterCoding(image, *stored);
-    object->SetStreamObject(Make<CStreamObject>(stored->data));
 }
 
 // A form takes no space on the page, and whatever refers to the image finds something to draw.
@@ -330,8 +330,7 @@ void CImagePass::SimplifySoftMask(CWork& work, CImage& softMask) {
 CObjectPtr CImagePass::FindStencil(CImage& softMask, const CImageRecord& use) {
     const auto [known, isNew] = m_stencils.try_emplace(softMask.GetObject().GetObjNumber());
     if (!isNew) return known->second;
-    CWork work{MakeCopy(softMask.GetObject()), use};
-    CImage& stencil = work.image;
+    CImage stencil = MakeCopy(softMask.GetObject());
     if (!stencil.ConvertToBitonal(TDitheringMode::None)) return {};
     // Stencils paint where a soft mask is clear.
     stencil.SetData(BSE::MakeObject<CStoredRowsFilter>(stencil.GetSampleStream(), stencil.GetFormat(), true));
@@ -339,10 +338,10 @@ CObjectPtr CImagePass::FindStencil(CImage& softMask, const CImageRecord& use) {
     stencil.SetImageMask(true);
     const std::uint32_t allowed = m_options.bitonalCompressions | GetBit(eComprFlate);
     const std::optional<CCodedImage> coded =
-        EncodeSmallest(work.image, GetCodings(use, allowed), GetSizeWithEntries(softMask.GetObject()));
+        EncodeSmallest(stencil, GetCodings(use, allowed), GetSizeWithEntries(softMask.GetObject()));
     if (!coded) return {};
     const CIndirectPtr target = m_output.GetFile().NewObject();
-    Write(target, work, coded);
+    Write(target, stencil, coded);
     return m_stencils[softMask.GetObject().GetObjNumber()] = target;
 }
 
@@ -361,7 +360,7 @@ void CImagePass::Simplify(CWork& work) {
         if (const std::uint32_t allowed = GetAllowed(m_options, image); allowed != 0) work.allowed = allowed;
     }
     work.isChanged |= work.area.has_value();
-    work.earlierSave = FindEarlierSave(work.use, work.source, work.area, m_options);
+    work.earlierSave = JudgeEarlierSave(work.use, work.source, work.area, m_options);
     const bool staysAsMade = work.earlierSave == EarlierSave::Made;
     if (staysAsMade) work.leastGain = kLeastGainOfEarlierWork;
     if ((GetAllowed(m_options, image) & kSplitIntoLayers) == 0) return;
@@ -380,31 +379,29 @@ void CImagePass::Simplify(CWork& work) {
     if (image.HasColor()) ConvertColors(work.scan, work.device);
 }
 
-// Nothing where the image is best left as it was. Where there are `work.layers`, these take its place,
-// whatever is returned.
-std::optional<CCodedImage> CImagePass::ScaleAndEncode(CImage& original, CWork& work) {
+CImagePass::COutcome CImagePass::ScaleAndEncode(CImage& original, CWork& work) {
     CWork unscaled = work;
     unscaled.image = MakeCopy(work.image.GetObject());
     unscaled.scan = {};
     const bool isScaled = ReduceResolution(work.image, work.sourceMask, work.use, m_options);
     work.isConverted = isScaled;
     Convert(work);
-    std::optional<CCodedImage> coded = Encode(original, work);
-    if (!isScaled || work.layers) return coded;
+    COutcome scaled = Encode(original, work);
+    if (!isScaled || std::holds_alternative<CImageLayers>(scaled)) return scaled;
 
     const std::uint64_t originalSize = GetSizeWithEntries(original.GetObject());
-    const std::uint64_t worthwhile = coded ? coded->GetSize() + kLeastSaving : originalSize;
-    const bool isLarge = coded && coded->GetSize() >= kLargeImage && originalSize >= worthwhile;
-    if (isLarge && (work.image.IsBitonal() || IsLossy(work.source))) return coded;
-    if (!unscaled.image.HasTwoColors()) return coded;
-    std::optional<CCodedImage> whole = EncodeTwoColors(original, unscaled);
-    if ((whole ? whole->GetSize() : originalSize) >= worthwhile) return coded;
-    work.image = unscaled.image;
-    return whole;
+    const CLayer* const coded = std::get_if<CLayer>(&scaled);
+    const std::uint64_t worthwhile = coded ? coded->data.GetSize() + kLeastSaving : originalSize;
+    const bool isLarge = coded && coded->data.GetSize() >= kLargeImage && originalSize >= worthwhile;
+    if (isLarge && (work.image.IsBitonal() || IsLossy(work.source))) return scaled;
+    if (!unscaled.image.HasTwoColors()) return scaled;
+    COutcome whole = EncodeTwoColors(original, unscaled);
+    const CLayer* const codedWhole = std::get_if<CLayer>(&whole);
+    return (codedWhole ? codedWhole->data.GetSize() : originalSize) < worthwhile ? whole : scaled;
 }
 
 // With one bit a pixel where the options allow it: at 8 bits a component, scaling nearly always seems to pay.
-std::optional<CCodedImage> CImagePass::EncodeTwoColors(CImage& original, CWork& work) {
+CImagePass::COutcome CImagePass::EncodeTwoColors(CImage& original, CWork& work) {
     Convert(work);
     if (MayReduceColors() && m_options.bitonalCompressions != 0 && work.image.ConvertToTwoColorPalette()) {
         work.allowed = m_options.bitonalCompressions;
@@ -437,8 +434,8 @@ bool CImagePass::ConvertMattedToGray(CWork& work) {
         image.SetSMask(softMask);
         return false;
     }
-    CWork copy{MakeCopy(softMask), work.use};
-    copy.image.SetMatte(gray.GetCount() > 0 ? gray.ToArray() : CObjectPtr());
+    CImage copy = MakeCopy(softMask);
+    copy.SetMatte(gray.GetCount() > 0 ? gray.ToArray() : CObjectPtr());
     const CIndirectPtr target = m_output.GetFile().NewObject();
     Write(target, copy, {});
     work.maskKey = "SMask";
@@ -458,8 +455,7 @@ CImageCodings CImagePass::GetCodings(const CImageRecord& use, std::uint32_t allo
             use.resolutionX, use.resolutionY,        m_options.colorConversion == eConvCMYK};
 }
 
-// Returns what ScaleAndEncode does, and fills `work.layers`.
-std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
+CImagePass::COutcome CImagePass::Encode(CImage& original, CWork& work) {
     std::uint32_t allowed = work.allowed;
     const bool isKept = (allowed & kKeepCompression) != 0;
     const bool isCodingAllowed =
@@ -478,24 +474,26 @@ std::optional<CCodedImage> CImagePass::Encode(CImage& original, CWork& work) {
     const std::uint64_t limit = hasNewColors ? most : originalSize;
     CImageCodings codings = GetCodings(work.use, allowed);
     const bool isLossWanted = !mayStay || work.isConverted || hasNewColors;
+    const double leastSaving = work.leastGain * static_cast<double>(originalSize);
     // Otherwise drawings would blur only because four colours take more than three.
-    const double leastGain = work.leastGain * static_cast<double>(originalSize);
     codings.lossyLimit = !IsLossy(work.source) ? originalSize
                          : isLossWanted        ? limit
-                                               : limit - static_cast<std::uint64_t>(leastGain);
+                                               : limit - static_cast<std::uint64_t>(leastSaving);
     std::optional<CCodedImage> coded = HasPalette(work.image) ? EncodePalette(work, codings, limit)
                                                               : EncodeSmallest(work.image, codings, limit);
-    if (work.scan)
-        work.layers = SplitIntoLayers(
-            work.scan, m_input.GetColorSpaces(), m_options, GetCodings(work.use, ~std::uint32_t{0}),
-            coded ? coded->GetSize() : limit, work.earlierSave == EarlierSave::Weighed);
     if (coded && m_options.forceCompressionTypes && (allowed & GetBit(coded->compression)) == 0)
         BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor",
                    "No compression for image available although force re-compression is set, using flate.");
-    if (!coded && !work.layers && !mayStay)
+    if (work.scan)
+        if (std::optional<CImageLayers> layers = SplitIntoLayers(
+                work.scan, m_input.GetColorSpaces(), m_options, GetCodings(work.use, ~std::uint32_t{0}),
+                coded ? coded->GetSize() : limit, work.earlierSave == EarlierSave::Weighed))
+            return *std::move(layers);
+    if (coded) return CLayer{work.image, *std::move(coded)};
+    if (!mayStay)
         BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor",
                    "No candidate image, adding input image as candidate.");
-    return coded;
+    return {};
 }
 
 // Neighbouring indexes have nothing in common, but their colours may.
@@ -513,39 +511,33 @@ std::optional<CCodedImage> CImagePass::EncodePalette(CWork& work, CImageCodings 
     return photograph;
 }
 
-void CImagePass::WriteLayers(const CIndirectPtr& target, CWork& work, CImageResult& result) {
-    CImageLayers& layers = *work.layers;
-    const auto write = [&](CLayer& layer) {
-        CWork part{layer.image, work.use};
+void CImagePass::WriteLayers(const CIndirectPtr& target, const CImageLayers& layers, CImageResult& result) {
+    const auto write = [&](const CLayer& layer) {
         const CIndirectPtr object = m_output.GetFile().NewObject();
-        Write(object, part, layer.data);
+        Write(object, layer.image, layer.data);
         return object;
     };
-    if (layers.mask) {
-        work.maskKey = "Mask";
-        work.mask = write(*layers.mask);
-    }
-    work.image = layers.foreground.image;
-    Write(target, work, layers.foreground.data);
+    const CObjectPtr mask = layers.mask ? write(*layers.mask) : CObjectPtr();
+    Write(target, layers.foreground.image, layers.foreground.data, "Mask", mask);
 
-    const BSE::CRect whole = work.area.value_or(BSE::CRect{0, 0, 1, 1});
+    const BSE::CRect& whole = result.area;
     const auto place = [&](const BSE::CRect& area) {
         const double width = whole.x2 - whole.x1, height = whole.y2 - whole.y1;
         return BSE::CRect{whole.x1 + area.x1 * width, whole.y1 + area.y1 * height, whole.x1 + area.x2 * width,
                           whole.y1 + area.y2 * height};
     };
-    result.area = whole;
     if (layers.background) result.background = write(*layers.background);
-    for (auto& [layer, area] : layers.pictures) result.pictures.push_back({write(layer), place(area)});
+    for (const auto& [layer, area] : layers.pictures) result.pictures.push_back({write(layer), place(area)});
 }
 
-void CImagePass::Write(const CIndirectPtr& target, CWork& work, const std::optional<CCodedImage>& coded) {
+void CImagePass::Write(const CIndirectPtr& target, CImage image, const std::optional<CCodedImage>& coded,
+                       std::string_view maskKey, const CObjectPtr& mask) {
     CObjectLock lock(target);
-    const CIndirectPtr image = work.image.GetObject().GetIndirect();
-    if (coded) EnterCoding(work.image, *coded);
-    target->SetValueObject(m_objects.Copy(image->GetValueObject()));
-    if (work.mask) target.AddEntry(work.maskKey, work.mask);
-    target->SetStreamObject(coded ? Make<CStreamObject>(coded->data) : image->GetStreamObject());
+    const CIndirectPtr source = image.GetObject().GetIndirect();
+    if (coded) EnterCoding(image, *coded);
+    target->SetValueObject(m_objects.Copy(source->GetValueObject()));
+    if (mask) target.AddEntry(maskKey, mask);
+    target->SetStreamObject(source->GetStreamObject());
     if (coded && coded->compression == eComprJBIG2) m_output.SetMinVersion(1, 4);
     if (coded && coded->compression == eComprJPEG2000) m_output.SetMinVersion(1, 5);
     lock.Release();

@@ -12,6 +12,7 @@
 
 #include <optional>
 #include <unordered_map>
+#include <variant>
 #include <vector>
 
 namespace PDF {
@@ -47,6 +48,8 @@ public:
 
 private:
     struct CWork;
+    // An image stays as it came, is coded anew in one piece, or gives way to layers.
+    using COutcome = std::variant<std::monostate, CLayer, CImageLayers>;
 
     [[nodiscard]] bool CanAfford(CWork& work);
     void StoreAsItWouldStay(CWork& work);
@@ -63,16 +66,17 @@ private:
         return m_options.reduceColorComplexity && !m_analysis.needsItsColors && !needsRGB;
     }
     void Simplify(CWork& work);
-    [[nodiscard]] std::optional<CCodedImage> ScaleAndEncode(CImage& original, CWork& work);
+    [[nodiscard]] COutcome ScaleAndEncode(CImage& original, CWork& work);
     void Convert(CWork& work);
-    [[nodiscard]] std::optional<CCodedImage> EncodeTwoColors(CImage& original, CWork& work);
+    [[nodiscard]] COutcome EncodeTwoColors(CImage& original, CWork& work);
     bool ConvertMattedToGray(CWork& work);
     [[nodiscard]] CImageCodings GetCodings(const CImageRecord& use, std::uint32_t allowed) const;
-    [[nodiscard]] std::optional<CCodedImage> Encode(CImage& original, CWork& work);
+    [[nodiscard]] COutcome Encode(CImage& original, CWork& work);
     [[nodiscard]] std::optional<CCodedImage> EncodePalette(CWork& work, CImageCodings codings,
                                                            std::uint64_t limit);
-    void WriteLayers(const CIndirectPtr& target, CWork& work, CImageResult& result);
-    void Write(const CIndirectPtr& target, CWork& work, const std::optional<CCodedImage>& coded);
+    void WriteLayers(const CIndirectPtr& target, const CImageLayers& layers, CImageResult& result);
+    void Write(const CIndirectPtr& target, CImage image, const std::optional<CCodedImage>& coded,
+               std::string_view maskKey = {}, const CObjectPtr& mask = {});
 
     CObjectCopier& m_objects;
     CDocument& m_input;
