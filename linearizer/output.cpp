@@ -185,7 +185,7 @@ std::vector<PDEntry> PDLOutput::EncodeData(const PDObj& object, PDStreamData& da
     // data.
     const bool isPlain = !object.value["Filter"] && !object.value["DecodeParms"] && !object.value["F"];
     const bool isTried =
-        isPlain && !object.value["Type"].IsName("Metadata") && (!m_isFresh || data.ShrinksAtTheBeginning());
+        isPlain && !object.value["Type"].IsName("Metadata") && (!m_isFresh || data.MayShrink());
     if (isTried && data.Compress()) set("Filter", PDValue::Name("FlateDecode"));
     PDDataKind kind = m_input.GetKind(object);
     if (LosesCryptFilter(kind)) {

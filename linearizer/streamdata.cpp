@@ -2,7 +2,9 @@
 
 #include "base/filters/flate.h"
 #include "base/streams/filestream.h"
+#include "base/streams/memory.h"
 #include "base/streams/window.h"
+#include "common/bytes.h"
 #include "linearizer/filters.h"
 
 namespace PDL {
@@ -27,15 +29,10 @@ std::uint64_t PDStreamData::GetSize() const {
     return m_file ? static_cast<std::uint64_t>(m_file->GetLength()) : m_bytes.size();
 }
 
-bool PDStreamData::ShrinksAtTheBeginning() const {
-    constexpr std::size_t length = 1 << 20;
-    if (GetSize() <= 4 * length) return true; // small enough to be tried as a whole
-    std::string beginning(length, '\0');
-    if (!m_file)
-        m_bytes.copy(beginning.data(), length);
-    else if (m_file->Rewind())
-        m_file->ReadAll(reinterpret_cast<unsigned char*>(beginning.data()), length);
-    return PDEncodeFlate(beginning).size() < length;
+bool PDStreamData::MayShrink() const {
+    const std::string_view beginning = m_bytes.substr(0, BSE::kJudgedBeginning);
+    const BSE::CByteStreamPtr data = m_file ? m_file : new BSE::CMemoryStream(common::ToBytes(beginning));
+    return BSE::MayShrink(*data, static_cast<std::int64_t>(GetSize()));
 }
 
 void PDStreamData::Decrypt(const PDSecurity& security, PDDataKind kind, std::uint32_t number,

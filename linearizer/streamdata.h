@@ -18,8 +18,7 @@ public:
     PDStreamData(std::string_view stored, const PDSource& source);
 
     [[nodiscard]] std::uint64_t GetSize() const;
-    // Films and archives don't, and compressing them would only take time.
-    [[nodiscard]] bool ShrinksAtTheBeginning() const;
+    [[nodiscard]] bool MayShrink() const; // Compress need not be tried otherwise
 
     void Decrypt(const PDSecurity& security, PDDataKind kind, std::uint32_t number, std::uint32_t generation);
     // False where that saves nothing: then they stay as they are.

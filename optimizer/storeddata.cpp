@@ -24,12 +24,12 @@ BSE::CByteStreamPtr MakeTarget(std::int64_t size) {
 }
 
 // Null where that saves nothing.
-BSE::CByteStreamPtr Compress(const BSE::CByteStreamPtr& data, std::uint64_t count, std::int64_t size) {
+BSE::CByteStreamPtr Compress(const BSE::CByteStreamPtr& data, std::int64_t size) {
     const BSE::CByteStreamPtr target = MakeTarget(size);
     const BSE::CByteStreamPtr encoder =
         BSE::MakeObject<BSE::CFlateEncodeFilter>(target, nullptr, BSE::FlateFormat::Zlib, data->GetLength());
     data->Rewind();
-    if (!encoder->CopyFrom(data.Get(), count) || !encoder->Finish()) return nullptr;
+    if (!encoder->CopyFrom(data.Get(), BSE::kToEnd) || !encoder->Finish()) return nullptr;
     // The encoder has counted what it took.
     return target->GetLength() + kFilterCost < encoder->GetLength() ? target : nullptr;
 }
@@ -56,10 +56,8 @@ bool IsWeak(BSE::FilterKind kind, const CObjectPtr& parameters) {
 } // namespace
 
 CStoredData::CStoredData(const BSE::CByteStreamPtr& data, std::int64_t size) : stream(data) {
-    // The beginning of films and archives tells that trying them would only take time.
-    constexpr std::uint64_t beginning = 1 << 20;
-    if (std::cmp_greater(size, 4 * beginning) && !Compress(data, beginning, 0)) return;
-    const BSE::CByteStreamPtr compressed = Compress(data, BSE::kToEnd, size);
+    if (!BSE::MayShrink(*data, size)) return;
+    const BSE::CByteStreamPtr compressed = Compress(data, size);
     if (!compressed) return;
     stream = compressed;
     isCompressed = true;

@@ -1,5 +1,7 @@
 #include "base/filters/flate.h"
 
+#include "base/streams/memory.h"
+
 #include <algorithm>
 #include <limits>
 #include <new>
@@ -186,6 +188,15 @@ bool CFlateEncodeFilter::OnFinish() {
         if (!Deflate(Z_FINISH)) return false;
     } while (m_result != Z_STREAM_END);
     return WriteBuffer();
+}
+
+bool MayShrink(IByteStream& data, std::int64_t size) {
+    if (size <= 4 * kJudgedBeginning) return true;
+    const auto target = MakeObject<CMemoryStream>();
+    const auto encoder = MakeObject<CFlateEncodeFilter>(target, nullptr);
+    data.Rewind();
+    return encoder->CopyFrom(&data, kJudgedBeginning) && encoder->Finish() &&
+           target->GetLength() < encoder->GetLength();
 }
 
 } // namespace BSE

@@ -71,4 +71,9 @@ private:
     int m_result = 0;
 };
 
+// Films and archives don't get smaller, and trying them would only take time. Large data are judged by their
+// beginning: the stream need not hold more of them.
+constexpr std::int64_t kJudgedBeginning = 1 << 20;
+[[nodiscard]] bool MayShrink(IByteStream& data, std::int64_t size);
+
 } // namespace BSE
