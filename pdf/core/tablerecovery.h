@@ -2,7 +2,7 @@
 #pragma once
 
 #include "pdf/core/fileparser.h"
-#include "pdf/core/recovery.h"
+#include "pdf/core/recoveryscan.h"
 
 #include <cstdint>
 #include <vector>

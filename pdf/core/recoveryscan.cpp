@@ -1,4 +1,4 @@
-#include "pdf/core/recovery.h"
+#include "pdf/core/recoveryscan.h"
 
 #include "base/streams/memory.h"
 #include "common/bytes.h"
