@@ -74,9 +74,12 @@ void CDCTEncodeFilter::Codec::SetColors(const CDCTParameters& parameters) {
     if (transform == 1 && jpeg.input_components == 3) jpeg_set_colorspace(&jpeg, JCS_YCbCr);
     if ((transform == 1 || transform == 2) && jpeg.input_components == 4) {
         jpeg_set_colorspace(&jpeg, JCS_YCCK);
-        // The usual codes weren't made for black beside the rest. With codes of its own, and in steps, an
-        // image takes a twentieth less.
-        jpeg_simple_progression(&jpeg);
+        // The usual codes weren't made for black beside the rest. The library finds better ones when it has
+        // seen the whole image, of which it keeps this much: two bytes for each luminance and black, and
+        // half of that for both colours.
+        constexpr std::uint64_t bytesPerPixel = 5, mostKept = std::uint64_t{1} << 26;
+        jpeg.optimize_coding =
+            std::uint64_t{jpeg.image_width} * jpeg.image_height <= mostKept / bytesPerPixel;
     }
 
     jpeg.write_JFIF_header = parameters.XResolution > 0 && parameters.YResolution > 0;

@@ -100,6 +100,22 @@ TEST(Dct, ColorsComeBackWhateverTheTransform) {
     }
 }
 
+// Some printers show only the first of several scans. For codes of its own, an image has to be kept whole.
+TEST(Dct, CmykIsBaselineAndLargeImagesArentKept) {
+    constexpr std::uint32_t rows = 16;
+    const Bytes pixels = MakePixels(65500, rows, 4);
+    for (const std::uint32_t height : {rows, 300u}) {
+        CDCTParameters parameters = DctParameters(65500, height, 4);
+        parameters.ColorTransform = 1;
+        const auto target = MakeObject<CBufferStream>();
+        const auto encoder = MakeObject<CDCTEncodeFilter>(target, parameters, nullptr);
+        EXPECT_TRUE(encoder->WriteAll(pixels.data(), pixels.size()));
+        EXPECT_EQ(target->GetBuffer().size() > pixels.size() / 100, height > rows);
+        EXPECT_EQ(encoder->Finish(), height == rows);
+        EXPECT_LT(FindHeight(target->GetBuffer(), 0xC0), 1000);
+    }
+}
+
 TEST(Dct, TheCallerSaysWhatDataWithoutAnAdobeMarkerMean) {
     const Bytes pixels = MakePixels(60, 40, 3);
     const Bytes coded = EncodeJpeg(pixels, DctParameters(60, 40, 3));
