@@ -63,7 +63,8 @@ void MakeIndependent(const CObjectPtr& form, const CAnnotation& annotation) {
 
 CAnalysisPurpose::CAnalysisPurpose(const COptions& options)
     : flattened(options.strip & (eStripForms | eStripLinks | eStripAnnots)),
-      hasFlatSignatures(options.flattenSignatureFields) {
+      hasFlatSignatures(options.flattenSignatureFields),
+      convertsColors(options.colorConversion != eConvNone) {
     using Scope = CRedundantObjectOptimizer::Scope;
     if (options.removeRedundantObjects)
         redundantObjects = Scope::AllResources;
@@ -73,7 +74,8 @@ CAnalysisPurpose::CAnalysisPurpose(const COptions& options)
 
 CAnalysisPass::CAnalysisPass(CDocument& document, const CAnalysisPurpose& purpose,
                              CRedundantObjectOptimizer& redundantObjects, BSE::IErrorContext* errors)
-    : m_document(document), m_purpose(purpose), m_errors(errors), m_content{document, redundantObjects},
+    : m_document(document), m_purpose(purpose),
+      m_errors(errors), m_content{document, redundantObjects, purpose.convertsColors},
       m_annotations(kLeastAnnotations + document.GetFile().GetLength() / kBytesPerAnnotation) {}
 
 CAnalysis CAnalysisPass::Run() {
@@ -192,12 +194,11 @@ void CAnalysisPass::KeepListedResources() {
     });
 }
 
-// Only now is it known which content that is.
+// Only now is it known which forms that are.
 void CAnalysisPass::FindImagesDrawnAnew() {
     CAnalysis& results = m_content.results;
-    for (const auto& [page, form, image] : m_content.drawnImages)
-        results.images[image].isDrawnAnew |=
-            form == 0 ? !results.pages[page].isCopied : !results.forms[form].isCopied;
+    for (const auto& [form, image] : m_content.drawnImages)
+        results.images[image].isDrawnAnew |= !results.forms[form].isCopied;
 }
 
 // Nothing of what has been found can be relied on.

@@ -22,6 +22,7 @@ struct CAnalysisPurpose {
 
     std::uint32_t flattened; // StripType of annotations that become part of their page
     bool hasFlatSignatures;  // these do as well
+    bool convertsColors;
     std::optional<CRedundantObjectOptimizer::Scope> redundantObjects;
 };
 

@@ -98,8 +98,11 @@ bool CContentAnalysis::KeepResource(std::string_view category, const CObjectPtr&
 }
 
 void CContentAnalysis::AddPage(int number, const CFindings& findings) {
-    results.pages[number] = {.isCopied = findings.isUnread || findings.hasMistake,
-                             .lendsResources = findings.lendsResources};
+    const bool isCopied = findings.isUnread || findings.hasMistake;
+    results.pages[number] = {.isCopied = isCopied, .lendsResources = findings.lendsResources};
+    for (auto drawn = drawnImages.begin(); drawn != drawnImages.end() && drawn->first == 0;
+         drawn = drawnImages.erase(drawn))
+        results.images[drawn->second].isDrawnAnew |= !isCopied;
 }
 
 // New content has no place for the resources of others: they may differ wherever it is drawn.
@@ -445,14 +448,19 @@ void COptContentAnalyzer::DoImage(std::string_view, const CObjectPtr& object) {
         .isBlended = GetBlending(GetState().GetRare()) != std::array<bool, 3>{},
     };
     m_findings.drawsImages = true;
-    if (!m_place.isCopied)
-        m_analysis.drawnImages.emplace(m_place.form == 0 ? m_place.page : 0, m_place.form,
-                                       representative.GetObjNumber());
-    const auto [record, isNew] = m_analysis.results.images.try_emplace(representative.GetObjNumber(), use);
+    const std::uint32_t number = representative.GetObjNumber();
+    const auto [record, isNew] = m_analysis.results.images.try_emplace(number, use);
     if (isNew)
         m_analysis.AddParts(representative);
     else
         record->second.Add(use);
+    if (m_analysis.convertsColors && !m_place.isCopied) {
+        // Beyond that, an image changes its colours as nearly all content does.
+        if (m_analysis.drawnImages.size() < CContentAnalysis::kMostDrawnImages)
+            m_analysis.drawnImages.emplace(m_place.form, number);
+        else
+            record->second.isDrawnAnew = true;
+    }
     m_earlierSaves.Add(image, place, record->second);
 }
 

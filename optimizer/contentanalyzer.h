@@ -11,8 +11,8 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <tuple>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace PDF {
@@ -34,14 +34,18 @@ private:
 struct CContentAnalysis {
     // So many missing names stand for any name.
     static constexpr std::size_t kMostMissingNames = 1000;
+    // Thousands of forms may draw thousands of images each.
+    static constexpr std::size_t kMostDrawnImages = std::size_t{1} << 18;
 
     CDocument& document;
     CRedundantObjectOptimizer& redundantObjects;
+    bool convertsColors;
     CAnalysis results = {};
     // Images that others need as they are: as masks, thumbnails, or to be shown in their place.
     std::set<std::uint32_t> parts = {};
-    // Which content draws which image: page, form, image.
-    std::set<std::tuple<int, std::uint32_t, std::uint32_t>> drawnImages = {};
+    // Where colours are converted: which form draws which image, until it is known what becomes of the form.
+    // The page that is being read counts as form 0.
+    std::set<std::pair<std::uint32_t, std::uint32_t>> drawnImages = {};
     // Those of content that wasn't read to its end.
     CResourcesList unreadResources = {};
     // Those of content that is copied alone; and that with mistakes among it, which may show any of them.
