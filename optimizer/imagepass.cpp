@@ -52,6 +52,13 @@ bool HasPalette(CImage& image) {
     return space && space->GetFamily() == TColorSpaceFamily::Indexed;
 }
 
+// Of the colours, or else of the colour space around them; 0 where the image has both for itself.
+std::uint32_t GetPaletteNumber(const CObjectPtr& image) {
+    const CObjectPtr space = CImageInfo(image).Get("ColorSpace", "CS");
+    const std::uint32_t colors = space[3].GetObjNumber();
+    return colors != 0 ? colors : space.GetObjNumber();
+}
+
 // The compressions that the options allow for images of this kind.
 std::uint32_t GetAllowed(const COptions& options, CImage& image) {
     if (!image.GetColorSpace()) return 0;
@@ -206,7 +213,7 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
     work.sourceMask = work.image.GetMaskImage();
     if (!CanAfford(work)) return {};
     if (work.allowed != 0) StoreAsItWouldStay(work);
-    work.hasNewPalette = needsColors && work.allowed != 0 && work.image.ConvertPalette(*work.device);
+    work.hasNewPalette = needsColors && work.allowed != 0 && ConvertPalette(work);
     SimplifyMasks(work);
     CWork changed = work;
     COutcome outcome;
@@ -262,6 +269,28 @@ void CImagePass::StoreAsItWouldStay(CWork& work) {
     // The copy pass would leave LZW behind a predictor, or within another filter.
     work.isStoredAnew = work.source != eComprRaw && !m_options.imageStratConserv;
     EnterCoding(image, *stored);
+}
+
+bool CImagePass::ConvertPalette(CWork& work) {
+    CImage& image = work.image;
+    const std::uint32_t number = GetPaletteNumber(image.GetObject());
+    const CColorSpace* const original = image.GetColorSpace();
+    if (!image.ConvertPalette(*work.device)) return false;
+    if (number == 0 || !IsSharedPalette(number)) return true;
+    CIndirectPtr& shared = m_palettes[original];
+    if (!shared) {
+        shared = m_input.GetFile().NewObject();
+        shared->SetValueObject(image.GetObject()["ColorSpace"]);
+    }
+    image.SetColorSpace(shared);
+    return true;
+}
+
+bool CImagePass::IsSharedPalette(std::uint32_t number) {
+    if (m_paletteUses.empty())
+        for (const auto& [image, use] : m_analysis.images)
+            ++m_paletteUses[GetPaletteNumber(m_input.GetFile().GetInputObject(image))];
+    return m_paletteUses[number] > 1;
 }
 
 // A form takes no space on the page, and whatever refers to the image finds something to draw.
@@ -426,21 +455,27 @@ bool CImagePass::ConvertMattedToGray(CWork& work) {
     if (work.device != TColorSpaceFamily::DeviceGray || !matte.IsArray() ||
         space.GetFamily() != TColorSpaceFamily::DeviceRGB)
         return false;
-    const CColorValue gray = space.ConvertColor(CColorValue(matte), TPixelFormat::Gray);
-    if (gray.GetCount() == 0)
-        BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", "Unable to convert matte color.");
     image.SetSMask({});
     if (!image.ConvertToGray()) {
         image.SetSMask(softMask);
         return false;
     }
+    work.maskKey = "SMask";
+    work.mask = FindMaskWithGrayMatte(softMask, space);
+    return true;
+}
+
+CObjectPtr CImagePass::FindMaskWithGrayMatte(const CObjectPtr& softMask, const CColorSpace& colors) {
+    CObjectPtr& known = m_masksWithGrayMatte[softMask.GetObjNumber()];
+    if (known) return known;
+    const CColorValue gray = colors.ConvertColor(CColorValue(softMask["Matte"]), TPixelFormat::Gray);
+    if (gray.GetCount() == 0)
+        BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", "Unable to convert matte color.");
     CImage copy = MakeCopy(softMask);
     copy.SetMatte(gray.GetCount() > 0 ? gray.ToArray() : CObjectPtr());
     const CIndirectPtr target = m_output.GetFile().NewObject();
     Write(target, copy, {});
-    work.maskKey = "SMask";
-    work.mask = target;
-    return true;
+    return known = target;
 }
 
 CImageCodings CImagePass::GetCodings(const CImageRecord& use, std::uint32_t allowed) const {

@@ -53,6 +53,8 @@ private:
 
     [[nodiscard]] bool CanAfford(CWork& work);
     void StoreAsItWouldStay(CWork& work);
+    [[nodiscard]] bool ConvertPalette(CWork& work);
+    [[nodiscard]] bool IsSharedPalette(std::uint32_t number);
     [[nodiscard]] CObjectPtr WriteEmptyForm(const CObjectPtr& image);
     [[nodiscard]] CImage MakeCopy(const CObjectPtr& image) const;
     void SimplifyMasks(CWork& work);
@@ -70,6 +72,7 @@ private:
     void Convert(CWork& work);
     [[nodiscard]] COutcome EncodeTwoColors(CImage& original, CWork& work);
     bool ConvertMattedToGray(CWork& work);
+    [[nodiscard]] CObjectPtr FindMaskWithGrayMatte(const CObjectPtr& softMask, const CColorSpace& colors);
     [[nodiscard]] CImageCodings GetCodings(const CImageRecord& use, std::uint32_t allowed) const;
     [[nodiscard]] COutcome Encode(CImage& original, CWork& work);
     [[nodiscard]] std::optional<CCodedImage> EncodePalette(CWork& work, CImageCodings codings,
@@ -86,6 +89,10 @@ private:
     std::unordered_map<std::uint32_t, CImageResult> m_results; // by the number of the source
     std::unordered_map<std::uint32_t, CObjectPtr> m_stencils;  // by the soft mask; empty where there is none
     std::unordered_map<std::uint32_t, CDistinctColors> m_maskColors;
+    std::unordered_map<std::uint32_t, CObjectPtr> m_masksWithGrayMatte; // the same with a gray matte
+    // Those that images share: how many do, and what became of them, by the original colour space.
+    std::unordered_map<std::uint32_t, int> m_paletteUses;
+    std::unordered_map<const CColorSpace*, CIndirectPtr> m_palettes;
     common::Budget m_samples; // that may be read of all images together
     bool m_isIncomplete = false;
 };

@@ -759,6 +759,40 @@ TEST(ImagePass, IndexesInJpegBecomeTheirColors) {
     EXPECT_LE(worst, 12);
 }
 
+TEST(ImagePass, WhatImagesShareIsConvertedOnce) {
+    const std::string palette = "[/Indexed/DeviceRGB 3<FF000000FF000000FFFFFF00>]";
+    const std::string colors = SpellStream("", "\xFF\x10\x10\x10\xFF\x10\x10\x10\xFF\xFF\xFF\x10");
+    const std::string matted = Image(8, 8, 8, "/ColorSpace/DeviceGray/Matte[1 0 0]", Noise(64));
+    const struct {
+        std::string entries;
+        std::string shared;
+        std::string_view key;
+        bool isShared;
+    } cases[] = {
+        {"/ColorSpace 7 0 R", palette, "ColorSpace", true},
+        {"/ColorSpace[/Indexed/DeviceRGB 3 7 0 R]", colors, "ColorSpace", true},
+        {"/ColorSpace" + palette, "null", "ColorSpace", false},
+        {"/ColorSpace/DeviceRGB/SMask 7 0 R", matted, "SMask", true},
+    };
+    for (const auto& [entries, shared, key, isShared] : cases) {
+        std::string indexes = Noise(192);
+        for (char& index : indexes) index &= 3;
+        const std::string image = Image(8, 8, 8, entries, indexes);
+        const std::string other = Image(8, 8, 8, entries, {indexes.rbegin(), indexes.rend()});
+        CSaved saved(
+            {image, other, shared},
+            [](COptions& options) {
+                options.SetProfile(1);
+                options.colorConversion = eConvGray;
+            },
+            "72 0 0 72 0 0 cm /X Do /Y Do");
+        const CObjectPtr first = saved.Get("X")[key], second = saved.Get("Y")[key];
+        EXPECT_EQ(first.GetObjNumber() != 0 && first.GetObjNumber() == second.GetObjNumber(), isShared)
+            << entries;
+        EXPECT_TRUE(first[1].IsName("DeviceGray") || first["Matte"].GetSize() == 1) << entries;
+    }
+}
+
 TEST(ImagePass, ReadsEncryptedImages) {
     CProtection protection;
     protection.ownerPassword = CTextString(u"owner");
