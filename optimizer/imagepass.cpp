@@ -536,7 +536,8 @@ std::optional<CCodedImage> CImagePass::EncodePalette(CWork& work, CImageCodings 
                                                      std::uint64_t limit) {
     std::optional<CCodedImage> coded = EncodeSmallest(work.image, codings, limit);
     // Other colours may be smaller without a palette.
-    codings.allowed &= GetBit(eComprJPEG) | (work.hasNewPalette ? GetBit(eComprFlate) : 0);
+    codings.allowed &=
+        GetBit(eComprJPEG) | (work.hasNewPalette ? GetBit(eComprFlate) | GetUsualCoding(work.source) : 0);
     if (codings.allowed == 0 || work.image.GetBitsPerComponent() != 8) return coded;
     CImage colors = MakeCopy(work.image.GetObject());
     if (!colors.ConvertToBaseColorSpace()) return coded;

@@ -759,6 +759,25 @@ TEST(ImagePass, IndexesInJpegBecomeTheirColors) {
     EXPECT_LE(worst, 12);
 }
 
+// Their palette only makes them hard to code.
+TEST(ImagePass, PhotographsLoseTheirPaletteWithTheirColors) {
+    std::string samples = Waves(128, 128, 1);
+    const std::string noise = Noise(samples.size());
+    for (std::size_t i = 0; i < samples.size(); ++i) samples[i] ^= noise[i] & 7;
+    CSaved gray({Image(128, 128, 8, "/ColorSpace/DeviceGray", samples)}, [](COptions& options) {
+        Force(eComprJPEG2000)(options);
+        options.imageQuality = 100;
+    });
+    std::string ramp;
+    for (int i = 0; i < 256; ++i)
+        for (const int ink : {255 - i, 200 - i * 200 / 255, i / 8, 0}) ramp += static_cast<char>(ink);
+    const std::string image =
+        Image(128, 128, 8, "/Filter/JPXDecode/ColorSpace[/Indexed/DeviceCMYK 255<" + SpellHex(ramp) + "]",
+              ReadText(gray.Get("X").GetStream()));
+    CSaved saved({image}, [](COptions& options) { options.SetProfile(1); });
+    EXPECT_EQ(saved.Describe(saved.Get("X")), "128 128 8 DeviceRGB JPXDecode");
+}
+
 TEST(ImagePass, WhatImagesShareIsConvertedOnce) {
     const std::string palette = "[/Indexed/DeviceRGB 3<FF000000FF000000FFFFFF00>]";
     const std::string colors = SpellStream("", "\xFF\x10\x10\x10\xFF\x10\x10\x10\xFF\xFF\xFF\x10");
