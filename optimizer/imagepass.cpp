@@ -170,6 +170,7 @@ struct CImagePass::CWork {
     bool hasOtherMasks = false;
     bool isStoredAnew = false;
     bool hasNewPalette = false;
+    bool hasLostProfile = false;
     bool isChanged = false;
     bool isOneColor = false;
     bool isConverted = false; // scaled, or in other colours: the user wants that even where it saves little
@@ -206,6 +207,7 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
     work.source = work.image.GetCompression();
     work.allowed = GetAllowed(m_options, work.image);
     work.device = GetDevice(m_options, *use);
+    work.hasLostProfile = work.device == TColorSpaceFamily::DeviceCMYK && work.image.DropInkProfile();
     const bool needsColors = !work.HasWantedColors(work.image);
     // The content around it changes its colours even where the options allow images no coding.
     if (needsColors && work.allowed == 0 && m_options.RewritesContent())
@@ -223,7 +225,9 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
         outcome = ScaleAndEncode(work.image, changed);
     }
     const bool staysAsItCame = std::holds_alternative<std::monostate>(outcome);
-    if (staysAsItCame && !work.hasOtherMasks && !work.isStoredAnew && !work.hasNewPalette) return {};
+    if (staysAsItCame && !work.hasOtherMasks && !work.isStoredAnew && !work.hasNewPalette &&
+        !work.hasLostProfile)
+        return {};
 
     const auto [target, isNew] = copies.MapObject(source.GetFile(), number);
     if (!isNew) return target; // a mask led back here

@@ -256,13 +256,21 @@ std::span<const CInterval> CICCBasedColorSpace::GetDefaultDecode() const {
     return m_alternate ? m_alternate->GetDefaultDecode() : CColorSpace::GetDefaultDecode();
 }
 
+// Inks stay the inks that they are: on its way through two profiles, black would become a gray of all four.
+const CColorSpace* CICCBasedColorSpace::GetSameInks(TPixelFormat format) const {
+    const bool isSame = format == TPixelFormat::CMYK && GetPixelFormat() == TPixelFormat::CMYK;
+    return isSame ? GetCache().GetDevice(TColorSpaceFamily::DeviceCMYK) : nullptr;
+}
+
 bool CICCBasedColorSpace::ConvertRow(const unsigned char* from, unsigned char* to, std::size_t count,
                                      TPixelFormat format) const {
+    if (const CColorSpace* inks = GetSameInks(format)) return inks->ConvertRow(from, to, count, format);
     if (GetTransform(format)) return CManagedColorSpace::ConvertRow(from, to, count, format);
     return m_alternate && m_alternate->ConvertRow(from, to, count, format);
 }
 
 CColorValue CICCBasedColorSpace::ConvertColor(const CColorValue& color, TPixelFormat format) const {
+    if (const CColorSpace* inks = GetSameInks(format)) return inks->ConvertColor(color, format);
     if (GetTransform(GetPlainFormat(format))) return CManagedColorSpace::ConvertColor(color, format);
     return m_alternate ? m_alternate->ConvertColor(color, format) : CColorValue();
 }

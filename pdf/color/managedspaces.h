@@ -125,6 +125,9 @@ public:
     [[nodiscard]] CColorValue ConvertColor(const CColorValue& color, TPixelFormat format) const override;
 
 private:
+    // DeviceCMYK for inks that are to be inks; otherwise null.
+    [[nodiscard]] const CColorSpace* GetSameInks(TPixelFormat format) const;
+
     const CColorSpace* m_alternate = nullptr;
 };
 

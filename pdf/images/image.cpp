@@ -254,6 +254,18 @@ bool CImage::ConvertTo(TColorSpaceFamily device) {
     return true;
 }
 
+bool CImage::DropInkProfile() {
+    const CColorSpace* space = GetColorSpace();
+    const CColorSpace* base = space ? space->GetBaseColorSpace() : nullptr;
+    const CColorSpace* inks = base ? base : space;
+    if (!inks || inks->GetFamily() != TColorSpaceFamily::ICCBased ||
+        inks->GetPixelFormat() != TPixelFormat::CMYK)
+        return false;
+    if (base) return ConvertPalette(TColorSpaceFamily::DeviceCMYK);
+    SetColorSpace(TColorSpaceFamily::DeviceCMYK);
+    return true;
+}
+
 bool CImage::ConvertPalette(TColorSpaceFamily device) {
     const CColorSpace* space = GetColorSpace();
     const bool isIndexed = space && space->GetBaseColorSpace();

@@ -111,6 +111,8 @@ public:
     bool ConvertToGray() { return ConvertTo(TColorSpaceFamily::DeviceGray); }
     bool ConvertToRGB() { return ConvertTo(TColorSpaceFamily::DeviceRGB); }
     bool ConvertToCMYK() { return ConvertTo(TColorSpaceFamily::DeviceCMYK); }
+    // Inks with a profile become those of DeviceCMYK by the same numbers. False when there was nothing to do.
+    bool DropInkProfile();
     // The colours of an Indexed image alone: its data stay as they are. One bit a pixel gets a palette, too.
     bool ConvertPalette(TColorSpaceFamily device);
     // Replaces the indexes of a palette by its colours: gray ones if they all are, and with one bit a pixel

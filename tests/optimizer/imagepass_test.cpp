@@ -359,6 +359,27 @@ TEST(ImagePass, ConvertsColorsWhateverThatCosts) {
     }
 }
 
+// The page writes the same numbers without a profile as well. They need no new data.
+TEST(ImagePass, PicturesInInksLoseOnlyTheirProfile) {
+    for (const std::string colors : {"[/ICCBased 6 0 R]", "[/Indexed[/ICCBased 6 0 R]1<000000FF00FF1000>]"}) {
+        const bool isIndexed = colors.starts_with("[/Indexed");
+        const std::string data = Encode(isIndexed ? Noise(4096) : Noise(16384), "FlateDecode");
+        const std::string image = Image(64, 64, 8, "/Filter/FlateDecode/ColorSpace" + colors, data);
+        for (const std::int32_t conversion : {eConvCMYK, eConvNone}) {
+            CSaved saved({image, SpellStream("/N 4", "a profile")}, [&](COptions& options) {
+                options.optimizeResources = true;
+                options.colorConversion = conversion;
+            });
+            const CObjectPtr space = saved.Get("X")["ColorSpace"];
+            const CObjectPtr inks = isIndexed ? space[1] : space;
+            EXPECT_EQ(inks.IsName("DeviceCMYK"), conversion == eConvCMYK) << colors;
+            EXPECT_EQ(ReadText(saved.Get("X").GetStream()), data) << colors;
+            if (isIndexed && conversion == eConvCMYK)
+                EXPECT_EQ(space[3].GetString().GetBytes(), std::string_view("\0\0\0\xFF\0\xFF\x10\0", 8));
+        }
+    }
+}
+
 // Readers make different things of content with a mistake, so that it is copied.
 TEST(ImagePass, ImagesKeepTheirColorsWithTheContentAroundThem) {
     const std::string image = Image(8, 8, 8, "/ColorSpace/DeviceRGB", Noise(192));

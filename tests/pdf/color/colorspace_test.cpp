@@ -203,6 +203,18 @@ TEST(ColorSpaces, HaveTheComponentsOfTheSamplesNotOfAProfileThatDoesNotFit) {
     EXPECT_EQ(Convert(space, {0, 255}, TPixelFormat::RGB), CBytes({0, 0, 0, 255, 255, 255}));
 }
 
+// Black ink would become a gray of all four on its way through two profiles.
+TEST(ColorSpaces, LeaveInksTheirNumbersWhateverTheirProfile) {
+    SelectEngine("lcms");
+    const CBytes profile = SaveProfile(CreatePrinterProfile(CDefaultCMS::kInks));
+    CColorSpaceCache cache;
+    const CColorSpace* space = cache.Get(MakeStream("<</N 4>>", profile));
+    const CBytes pixels{0, 0, 0, 255, 0, 200, 100, 7};
+    EXPECT_EQ(Convert(space, pixels, TPixelFormat::CMYK), pixels);
+    EXPECT_EQ(space->ConvertColor({0, .4, 1, .003}, TPixelFormat::CMYK), (CColorValue{0, .4, 1, .003}));
+    EXPECT_NE(Convert(space, pixels, TPixelFormat::RGB), CBytes());
+}
+
 TEST(ColorSpaces, ReportWhatIsWrittenWrongly) {
     CErrorRecorder errors;
     CColorSpaceCache cache(&errors);
