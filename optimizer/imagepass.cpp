@@ -146,6 +146,17 @@ bool ConvertColors(CImage& image, std::optional<TColorSpaceFamily> device) {
     return device && (base ? base : space)->GetFamily() != *device && image.ConvertTo(*device);
 }
 
+// Whatever space they are in.
+bool HasOnlyGrays(CImage image) {
+    if (image.IsTiedToSamples() || !image.ConvertToRGB()) return false;
+    const auto [count, first, second] = image.GetDistinctColors();
+    const auto isGray = [](const CColorValue& color) {
+        return color.GetCount() == 0 || color.IsAll(color[0]);
+    };
+    const bool isKnown = count == TColorCount::One || count == TColorCount::Two;
+    return count == TColorCount::Grays || (isKnown && isGray(first) && isGray(second));
+}
+
 void TraceCrop(std::uint32_t number, const CImageRecord& use) {
     constexpr auto kDetail = BSE::TraceSeverity::Detail;
     BSE::Trace(kDetail, "Kalvexor", "Image %d: %d x %d", number, use.width, use.height);
@@ -384,14 +395,18 @@ void CImagePass::Simplify(CWork& work) {
     const bool mayBeCut =
         !work.mask && !work.use.isUncut && !MustStayWhole(image.GetObject(), m_options.strip);
     if (m_options.clipImages && mayBeCut) work.area = Crop(image, work.use);
+    TColorCount colors = TColorCount::Unknown;
     if (MayReduceColors()) {
-        TColorCount colors{};
         const bool isReduced = image.ReduceColors(colors);
         work.isOneColor = isReduced && colors == TColorCount::One;
         work.isChanged |= isReduced;
         // With one bit a pixel there are better ones.
         if (const std::uint32_t allowed = GetAllowed(m_options, image); allowed != 0) work.allowed = allowed;
     }
+    // Like the page around them, grays are printed with black ink alone.
+    if (work.device == TColorSpaceFamily::DeviceCMYK && colors != TColorCount::Many &&
+        !work.HasWantedColors(image) && HasOnlyGrays(MakeCopy(image.GetObject())))
+        work.device = TColorSpaceFamily::DeviceGray;
     work.isChanged |= work.area.has_value();
     work.earlierSave = JudgeEarlierSave(work.use, work.source, work.area, m_options);
     const bool staysAsMade = work.earlierSave == EarlierSave::Made;

@@ -3,6 +3,8 @@
 #include "base/errorcodes.h"
 #include "optimizer/contentpass.h"
 
+#include <algorithm>
+
 namespace PDF {
 namespace {
 
@@ -15,6 +17,27 @@ CConversion GetConversion(std::int32_t option) {
     if (option == eConvRGB) return {TPixelFormat::RGB, "DeviceRGB"};
     if (option == eConvCMYK) return {TPixelFormat::CMYK, "DeviceCMYK"};
     return {TPixelFormat::Gray, "DeviceGray"};
+}
+
+// What remains of colour when black ink is turned into RGB, as many programs have done: nobody sees it.
+constexpr double kMostTint = 4.5 / 255;
+
+// Below palettes, profiles and the names of inks.
+TColorSpaceFamily GetProcessFamily(const CColorSpace* space) {
+    while (const CColorSpace* below =
+               space->GetBaseColorSpace() ? space->GetBaseColorSpace() : space->GetAlternateColorSpace())
+        space = below;
+    return space->GetFamily();
+}
+
+// Of a colour that isn't mixed of inks yet. Gray is printed with black ink alone and looks the same in every
+// reader. No colour for others.
+CColorValue FindGray(const CPaint& paint) {
+    if (GetProcessFamily(paint.space) == TColorSpaceFamily::DeviceCMYK) return {};
+    const CColorValue rgb = paint.space->ConvertColor(paint.color, TPixelFormat::RGB);
+    if (rgb.GetCount() != 3) return {};
+    const auto& [lowest, highest] = std::ranges::minmax(rgb.GetComponents());
+    return highest - lowest < kMostTint ? CColorValue{rgb[1]} : CColorValue();
 }
 
 } // namespace
@@ -31,21 +54,25 @@ void COptContentCopier::CloseAll() {
 }
 
 // A space either converts all of its colours or none.
-CColorValue COptContentCopier::Convert(const CPaint& paint) {
+COptContentCopier::CDeviceColor COptContentCopier::Convert(const CPaint& paint) {
     const bool isClear = !paint.pattern && paint.space && paint.space->GetNComponents() > 0 &&
                          paint.color.GetCount() == paint.space->GetNComponents();
     if (m_conversion == eConvNone || !isClear) return {};
-    const CConversion conversion = GetConversion(m_conversion);
-    const CColorValue color = paint.space->ConvertColor(paint.color, conversion.format);
-    if (color.GetCount() > 0 && paint.spaceName != conversion.space) m_isExact = false;
-    return color;
+    CConversion conversion = GetConversion(m_conversion);
+    CColorValue color = m_conversion == eConvCMYK ? FindGray(paint) : CColorValue();
+    if (color.GetCount() > 0)
+        conversion = GetConversion(eConvGray);
+    else
+        color = paint.space->ConvertColor(paint.color, conversion.format);
+    if (color.GetCount() == 0) return {};
+    if (paint.spaceName != conversion.space) m_isExact = false;
+    return {conversion.space, color};
 }
 
 // A colour means nothing without its space: the one before it may have stayed in another.
 bool COptContentCopier::WriteConverted(bool isStroke) {
-    const CColorValue color = Convert(isStroke ? GetState().stroke : GetState().fill);
+    const auto [space, color] = Convert(isStroke ? GetState().stroke : GetState().fill);
     if (color.GetCount() == 0) return false;
-    const std::string_view space = GetConversion(m_conversion).space;
     if (isStroke) {
         GetGenerator().SetStrokeColorSpace(space);
         GetGenerator().SetStrokeColor(color, {});
@@ -81,7 +108,7 @@ void COptContentCopier::SetFillColor(const CColorValue& color, std::string_view 
 
 void COptContentCopier::WriteSource(bool isStroke) {
     const CPaint& paint = isStroke ? GetState().stroke : GetState().fill;
-    if (Convert(paint).GetCount() == 0) return; // it is there already
+    if (Convert(paint).color.GetCount() == 0) return; // it is there already
     if (isStroke) {
         CContentCopier::SetStrokeColorSpace(paint.spaceName);
         CContentCopier::SetStrokeColor(paint.color, {});

@@ -33,8 +33,12 @@ private:
     void DoImage(std::string_view name, const CObjectPtr& image) override;
     void CopyResource(std::string_view category, std::string_view name) override;
 
-    // No colour where the options leave them as they are.
-    [[nodiscard]] CColorValue Convert(const CPaint& paint);
+    struct CDeviceColor {
+        std::string_view space;
+        CColorValue color;
+    };
+    // Empty where the options leave them as they are.
+    [[nodiscard]] CDeviceColor Convert(const CPaint& paint);
     // Both for the current colour. False where it stays as it is.
     bool WriteConverted(bool isStroke);
     void WriteSource(bool isStroke); // in the space that the source has chosen

@@ -374,6 +374,33 @@ TEST(ContentPass, ConvertsColorsButNoPatterns) {
     EXPECT_EQ(ListNames(saved.GetPage(1)["Resources"]), "Pattern ");
 }
 
+// It needs black ink alone, and every reader shows it as before. What is made of inks already stays as it is.
+TEST(ContentPass, GrayStaysGrayInPrint) {
+    const std::pair<std::string, std::string> cases[] = {
+        {".2 g ", ".2 g "},
+        {".2 .2 .2 rg ", ".2 g "},
+        {".137 .122 .125 rg ", ".122 g "}, // what black ink looks like on a screen
+        {"/Gray cs .5 sc ", ".5 g "},
+        {"0 0 0 .5 k ", "0 0 0 .5 k "},
+        {".1 .1 .1 0 k ", ".1 .1 .1 0 k "},
+        {"/Inks cs 0 0 0 .5 sc ", "0 0 0 .5 k "},
+        {"/Black cs .5 sc ", "0 0 0 .5 k "},
+    };
+    const std::string area = "0 0 9 9 re f ";
+    for (const auto& [color, expected] : cases) {
+        CSaved saved({"/Resources<</ColorSpace<</Gray[/Separation/Black/DeviceGray 5 0 R]/Inks[/ICCBased 6 0 "
+                      "R]/Black[/Separation/Black[/ICCBased 6 0 R]7 0 R]>>>>/Contents 4 0 R"},
+                     {SpellStream("", Wordy(color + area)), "<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>",
+                      SpellStream("/N 4", "a profile"),
+                      "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 0 0 1]/N 1>>"},
+                     [](COptions& options) {
+                         options.optimizeResources = true;
+                         options.colorConversion = eConvCMYK;
+                     });
+        EXPECT_EQ(saved.GetContent(1), expected + area) << color;
+    }
+}
+
 // Pages that nobody writes anew keep their colours, and so do those that a note is drawn into.
 TEST(ContentPass, LeavesColorsAloneWithoutNewContent) {
     const std::string red = "1 0 0 rg 0 0 9 9 re f";

@@ -327,6 +327,7 @@ TEST(ImagePass, ConvertsColorsWhateverThatCosts) {
         std::string_view base = {}; // of a palette
     };
     const std::string palette = "[/Indexed/DeviceRGB 1<FF1010F0FFF0>]";
+    const std::string grays = DrawPixels(96, 96, isLine, "\x33\x33\x33", "\xF0\xF0\xF0");
     for (const auto& [conversion, depth, colors, samples, expected, base] : std::vector<Case>{
              {eConvCMYK, 8, "/DeviceRGB", rgb, "96 96 8 DeviceCMYK FlateDecode"},
              {eConvGray, 8, "/DeviceRGB", rgb, "96 96 8 DeviceGray FlateDecode"},
@@ -335,7 +336,9 @@ TEST(ImagePass, ConvertsColorsWhateverThatCosts) {
              {eConvCMYK, 8, palette, bytes, "96 96 8 Indexed FlateDecode", "DeviceCMYK"},
              {eConvGray, 1, palette, bits, "96 96 1 Indexed FlateDecode", "DeviceGray"},
              {eConvRGB, 1, ink, bits, "96 96 1 Indexed FlateDecode", "DeviceRGB"},
-             // Gray fits everywhere.
+             // Gray fits everywhere, and so looks like the gray of the page.
+             {eConvCMYK, 8, "/DeviceRGB", grays, "96 96 8 DeviceGray FlateDecode"},
+             {eConvCMYK, 8, "/DeviceRGB", std::string(96 * 96 * 3, '3'), "96 96 8 DeviceGray FlateDecode"},
              {eConvCMYK, 1, "[/Indexed/DeviceRGB 1<000000FFFFFF>]", bits, "96 96 1 Indexed FlateDecode",
               "DeviceRGB"},
              // The samples of these mean something else, too.
