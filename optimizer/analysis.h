@@ -119,6 +119,9 @@ struct CAnalysis {
     // Something relies on the colours of the document as they are: transfer functions for instance, default
     // colour spaces, or content that nobody has read.
     bool needsItsColors = false;
+    // Some form is drawn where colours let inks through (CRareState::LetsInksThrough), and begins in that
+    // state.
+    bool hasOverprintingForms = false;
     // Some content has a default colour space for RGB and none for gray.
     bool lacksDefaultGray = false;
     // There was too much content to read, or it nested too deeply. All of it is copied then.

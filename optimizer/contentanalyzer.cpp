@@ -367,6 +367,7 @@ void COptContentAnalyzer::DoForm(std::string_view name, const CObjectPtr& object
     circumstances.scale = state.ctm;
     if (form["BBox"].GetSize() != 4) circumstances.box = GetVisibleBox(state.ctm);
     circumstances.blending = GetBlending(state.GetRare());
+    m_analysis.results.hasOverprintingForms |= state.GetRare().LetsInksThrough();
 
     const CFindings findings = AnalyzeNested(name, form, resources, circumstances, std::move(state));
     if (findings.hasPainted) SetPainted();

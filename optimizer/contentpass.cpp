@@ -197,6 +197,11 @@ void CContentPass::WriteForm(const CObjectPtr& form, CObjectLock lock) {
     if (record.isColorHeir) copier.KeepColors();
     copier.SetTarget(used.GetTarget(), data);
     CParserContext context(m_input, resources);
+    if (m_analysis.hasOverprintingForms) { // this may be one of them
+        CRareState& state = context.state.EditRare();
+        state.overprintMode = 1;
+        state.strokeOverprint = state.fillOverprint = true;
+    }
     m_hasFailed |= !copier.Parse(context) || !copier.Finish();
 
     std::optional<CStoredData> stored;

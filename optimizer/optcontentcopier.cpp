@@ -118,6 +118,96 @@ void COptContentCopier::WriteSource(bool isStroke) {
     }
 }
 
+void COptContentCopier::SaveGraphicsState() {
+    m_savedModes.push_back(m_isOverprintModeOff);
+    CContentCopier::SaveGraphicsState();
+}
+
+void COptContentCopier::RestoreGraphicsState() {
+    m_isOverprintModeOff = m_savedModes.back();
+    m_savedModes.pop_back();
+    CContentCopier::RestoreGraphicsState();
+}
+
+void COptContentCopier::SetExtGState(std::string_view name) {
+    if (GetContext().resources.GetExtGState(name)["OPM"]) m_isOverprintModeOff = false;
+    CContentCopier::SetExtGState(name);
+}
+
+void COptContentCopier::Stroke() {
+    ChooseOverprintMode({&GetState().stroke});
+    CContentCopier::Stroke();
+}
+
+void COptContentCopier::Fill() {
+    ChooseOverprintMode({&GetState().fill});
+    CContentCopier::Fill();
+}
+
+void COptContentCopier::FillStroke() {
+    ChooseOverprintMode({&GetState().stroke, &GetState().fill});
+    CContentCopier::FillStroke();
+}
+
+void COptContentCopier::ShowText(std::string_view text) {
+    ChooseOverprintModeForText();
+    CContentCopier::ShowText(text);
+}
+
+void COptContentCopier::ShowTextArray(COperands elements) {
+    ChooseOverprintModeForText();
+    CContentCopier::ShowTextArray(elements);
+}
+
+// Stencils are painted with the colour for areas; for other images the mode makes no difference.
+void COptContentCopier::DrawInlineImage(const CObjectPtr& image) {
+    ChooseOverprintMode({&GetState().fill});
+    CContentCopier::DrawInlineImage(image);
+}
+
+// ISO 32000-1, table 106; from 4 on the text clips as well.
+void COptContentCopier::ChooseOverprintModeForText() {
+    const CPaint &stroke = GetState().stroke, &fill = GetState().fill;
+    const int mode = GetState().textRenderingMode % 4;
+    if (mode == 0) ChooseOverprintMode({&fill});
+    if (mode == 1) ChooseOverprintMode({&stroke});
+    if (mode == 2) ChooseOverprintMode({&stroke, &fill});
+}
+
+// The mode counts for DeviceCMYK alone. A colour that has come there from another space still has to cover
+// what it covered before; one that was made of inks lets the same ones through.
+void COptContentCopier::ChooseOverprintMode(std::initializer_list<const CPaint*> paints) {
+    using enum TColorSpaceFamily;
+    if (m_conversion != eConvCMYK || !GetState().GetRare().LetsInksThrough()) return;
+    bool hasInks = false;
+    bool hasNewInks = false;
+    for (const CPaint* paint : paints) {
+        if (Convert(*paint).space != GetName(DeviceCMYK)) continue;
+        const TColorSpaceFamily family = paint->space->GetFamily();
+        hasInks = true;
+        hasNewInks |= family != DeviceCMYK && family != Separation && family != DeviceN;
+    }
+    if (hasInks) SwitchOverprintMode(hasNewInks);
+}
+
+void COptContentCopier::SwitchOverprintMode(bool isOff) {
+    if (isOff == m_isOverprintModeOff) return;
+    m_isOverprintModeOff = isOff;
+    const int mode = isOff ? 0 : 1;
+    std::string& name = m_modeNames[static_cast<std::size_t>(mode)];
+    if (name.empty()) name = FindOverprintMode(mode);
+    GetGenerator().SetExtGState(name, {});
+}
+
+// Thousands of pages may share the resources.
+std::string COptContentCopier::FindOverprintMode(int mode) {
+    for (const auto& [name, state] : Entries(m_resources.GetTarget()["ExtGState"]))
+        if (!state.IsIndirect() && state.GetSize() == 1 && state["OPM"].GetInteger(-1) == mode) return name;
+    const CObjectPtr state = Make<CDictionaryObject>();
+    state.AddEntry("OPM", Make<CIntegerObject>(mode));
+    return m_resources.Add("ExtGState", "GS", state);
+}
+
 void COptContentCopier::CopyResource(std::string_view category, std::string_view name) {
     m_resources.Use(category, name);
 }
@@ -130,6 +220,7 @@ void COptContentCopier::DoForm(std::string_view name, const CObjectPtr& form) {
         return;
     }
     m_resources.Use("XObject", name);
+    SwitchOverprintMode(false); // which it inherits
     WritePendingClip();
     if (m_conversion == eConvNone || !record.isColorHeir) return CContentCopier::DoXObject(name);
     GetGenerator().SaveGraphicsState();
@@ -145,6 +236,7 @@ void COptContentCopier::DoImage(std::string_view name, const CObjectPtr& image) 
         return;
     }
     m_resources.Use("XObject", name);
+    ChooseOverprintMode({&GetState().fill});
     const CImageResult* result = m_pass.FindResult(image);
     if (!result) return CContentCopier::DoXObject(name);
 

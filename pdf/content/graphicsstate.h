@@ -66,6 +66,11 @@ struct CRareState {
     CObjectPtr transfer2;
     CObjectPtr halftone;
 
+    // Colours in DeviceCMYK leave alone what lies below them of the inks that they have none of (ISO 32000-1,
+    // 8.6.7). Those of other spaces replace all four.
+    [[nodiscard]] bool LetsInksThrough() const {
+        return overprintMode == 1 && (strokeOverprint || fillOverprint);
+    }
     // An entry of an extended graphics state; others than these are ignored.
     void Apply(std::string_view key, const CObjectPtr& value);
 };

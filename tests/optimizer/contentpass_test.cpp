@@ -401,6 +401,52 @@ TEST(ContentPass, GrayStaysGrayInPrint) {
     }
 }
 
+// In overprint mode 1, colours in DeviceCMYK let the ground through where they have no ink. Those of other
+// spaces never did.
+TEST(ContentPass, ConvertedColorsStillCoverTheGround) {
+    struct Case {
+        std::string content;
+        std::string converted;
+        std::string form = {};
+        std::string convertedForm = {};
+    };
+    const std::string area = "0 0 9 9 re f ";
+    const std::string red = "/Inks cs 0 1 1 0 sc " + area, cyan = "1 0 0 0 k " + area;
+    const std::string redInk = "0 1 1 0 k " + area;
+    const Case cases[] = {
+        {red + cyan, redInk + cyan},
+        {"/Off gs " + red + cyan, "/Off gs " + redInk + cyan},
+        {"/On gs " + cyan + "1 g " + area, "/On gs " + cyan + "1 g " + area},
+        {"/On gs " + red + "1 g " + area + cyan,
+         "/On gs /GS1 gs " + redInk + "1 g " + area + "/GS2 gs " + cyan},
+        {"/On gs q " + red + "Q " + cyan, "/On gs q /GS1 gs " + redInk + "Q " + cyan},
+        {"/On gs " + red + "/On gs " + cyan, "/On gs /GS1 gs " + redInk + "/On gs " + cyan},
+        // Only what is painted with counts.
+        {"/On gs /Inks CS 0 1 1 0 SC " + cyan + "0 0 9 9 re S",
+         "/On gs 0 1 1 0 K " + cyan + "/GS1 gs 0 0 9 9 re S "},
+        {"/On gs /Inks CS 0 1 1 0 SC BT 1 Tr (a) Tj ET", "/On gs BT /GS1 gs 0 1 1 0 K 1 Tr (a)Tj ET "},
+        // Forms begin in the mode that they find.
+        {"/On gs " + red + "/F Do", "/On gs /GS1 gs " + redInk + "/GS2 gs /F Do ", red + cyan,
+         "/GS0 gs " + redInk + "/GS1 gs " + cyan},
+        {"/Off gs /F Do", "/Off gs /F Do ", red + cyan, redInk + cyan},
+    };
+    for (const Case& test : cases) {
+        CSaved saved({"/Resources 5 0 R/Contents 4 0 R"},
+                     {SpellStream("", Wordy(test.content)),
+                      "<</ColorSpace<</Inks[/ICCBased 7 0 R]>>/ExtGState<</On<</OP true/op true/OPM 1>>"
+                      "/Off<</OP false/op false/OPM 1>>/Other<<>>>>/XObject<</F 6 0 R>>>>",
+                      Form("/Resources 5 0 R", Wordy(test.form)), SpellStream("/N 4", "a profile")},
+                     [](COptions& options) {
+                         options.optimizeResources = true;
+                         options.colorConversion = eConvCMYK;
+                     });
+        EXPECT_EQ(saved.GetContent(1), test.converted) << test.content;
+        const CObjectPtr resources = saved.GetPage(1)["Resources"];
+        const CObjectPtr form = resources["XObject"]["F"];
+        EXPECT_EQ(form ? ReadText(form.GetDecodedStream()) : "", test.convertedForm) << test.content;
+    }
+}
+
 // Pages that nobody writes anew keep their colours, and so do those that a note is drawn into.
 TEST(ContentPass, LeavesColorsAloneWithoutNewContent) {
     const std::string red = "1 0 0 rg 0 0 9 9 re f";
