@@ -166,8 +166,8 @@ bool CImage::Resample(double horizontal, double vertical, TDitheringMode mode, C
 
     const bool isBitonal = IsBitonal();
     BSE::CByteStreamPtr samples = GetSampleStream();
-    if (format.bitsPerComponent == 1) {
-        // The means of single bits would be black wherever one pixel is.
+    if (format.bitsPerComponent < 8) {
+        // Means lie between the few tones that such samples know.
         samples = BSE::MakeObject<CConvertTo8BPCFilter>(samples, format);
         format.bitsPerComponent = 8;
     }
