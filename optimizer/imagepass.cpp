@@ -218,7 +218,7 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
     work.source = work.image.GetCompression();
     work.allowed = GetAllowed(m_options, work.image);
     work.device = GetDevice(m_options, *use);
-    work.hasLostProfile = work.device == TColorSpaceFamily::DeviceCMYK && work.image.DropInkProfile();
+    work.hasLostProfile = DropInkProfile(work);
     const bool needsColors = !work.HasWantedColors(work.image);
     // The content around it changes its colours even where the options allow images no coding.
     if (needsColors && work.allowed == 0 && m_options.RewritesContent())
@@ -298,6 +298,14 @@ bool CImagePass::ConvertPalette(CWork& work) {
         shared->SetValueObject(image.GetObject()["ColorSpace"]);
     }
     image.SetColorSpace(shared);
+    return true;
+}
+
+// The numbers stay, like those of the page around it.
+bool CImagePass::DropInkProfile(CWork& work) {
+    if (work.device != TColorSpaceFamily::DeviceCMYK || !work.image.HasInkProfile()) return false;
+    if (HasPalette(work.image)) return ConvertPalette(work);
+    work.image.SetColorSpace(TColorSpaceFamily::DeviceCMYK);
     return true;
 }
 
@@ -397,6 +405,7 @@ void CImagePass::Simplify(CWork& work) {
     if (m_options.clipImages && mayBeCut) work.area = Crop(image, work.use);
     TColorCount colors = TColorCount::Unknown;
     if (MayReduceColors()) {
+        work.isChanged |= image.ConvertBlackAndWhitePalette(); // indexes can't be scaled
         const bool isReduced = image.ReduceColors(colors);
         work.isOneColor = isReduced && colors == TColorCount::One;
         work.isChanged |= isReduced;

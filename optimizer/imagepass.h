@@ -54,6 +54,7 @@ private:
     [[nodiscard]] bool CanAfford(CWork& work);
     void StoreAsItWouldStay(CWork& work);
     [[nodiscard]] bool ConvertPalette(CWork& work);
+    [[nodiscard]] bool DropInkProfile(CWork& work);
     [[nodiscard]] bool IsSharedPalette(std::uint32_t number);
     [[nodiscard]] CObjectPtr WriteEmptyForm(const CObjectPtr& image);
     [[nodiscard]] CImage MakeCopy(const CObjectPtr& image) const;

@@ -153,6 +153,13 @@ bool CImage::HasTwoColors() {
     return IsBitonal() || !FindTwoColors(*this).empty();
 }
 
+bool CImage::ConvertBlackAndWhitePalette() {
+    const CColorSpace* space = GetColorSpace();
+    if (!space || !space->GetBaseColorSpace()) return false;
+    const bool areAll = GetBitsPerComponent() == 1 || space->GetHival() == 1;
+    return areAll && AreBlackAndWhite(*space) && ConvertToBaseColorSpace();
+}
+
 bool CImage::ConvertToTwoColorPalette() {
     const CImageFormat format = GetFormat();
     if (format.bitsPerComponent != 8 || HasDecode() || IsTiedToSamples()) return false;

@@ -132,6 +132,14 @@ bool CImage::HasColorsOf(TColorSpaceFamily device) {
     return !colors.HasColor() || IsLikeDevice(colors, device) || (base && HasGrayPalette(*space));
 }
 
+bool CImage::HasInkProfile() {
+    const CColorSpace* space = GetColorSpace();
+    const CColorSpace* base = space ? space->GetBaseColorSpace() : nullptr;
+    const CColorSpace* colors = base ? base : space;
+    return colors && colors->GetFamily() == TColorSpaceFamily::ICCBased &&
+           colors->GetPixelFormat() == TPixelFormat::CMYK;
+}
+
 CImage::DecodeEffect CImage::GetDecodeEffect() {
     const CObjectPtr decode = GetDecode();
     const CColorSpace* space = GetColorSpace();
@@ -254,18 +262,6 @@ bool CImage::ConvertTo(TColorSpaceFamily device) {
     return true;
 }
 
-bool CImage::DropInkProfile() {
-    const CColorSpace* space = GetColorSpace();
-    const CColorSpace* base = space ? space->GetBaseColorSpace() : nullptr;
-    const CColorSpace* inks = base ? base : space;
-    if (!inks || inks->GetFamily() != TColorSpaceFamily::ICCBased ||
-        inks->GetPixelFormat() != TPixelFormat::CMYK)
-        return false;
-    if (base) return ConvertPalette(TColorSpaceFamily::DeviceCMYK);
-    SetColorSpace(TColorSpaceFamily::DeviceCMYK);
-    return true;
-}
-
 bool CImage::ConvertPalette(TColorSpaceFamily device) {
     const CColorSpace* space = GetColorSpace();
     const bool isIndexed = space && space->GetBaseColorSpace();
@@ -303,16 +299,12 @@ bool CImage::ConvertToBaseColorSpace() {
     CImageFormat format;
     const BSE::CByteStreamPtr samples = GetColorSamples(format);
     if (!samples) return false;
-    if (format.bitsPerComponent == 1) {
-        const TPaletteColor first = GetPaletteColor(*space, 0);
-        const TPaletteColor second = GetPaletteColor(*space, 1);
-        if (first != second && first != TPaletteColor::Other && second != TPaletteColor::Other) {
-            SetConverted(first == TPaletteColor::Black
-                             ? samples
-                             : BSE::CByteStreamPtr(BSE::MakeObject<CStoredRowsFilter>(samples, format, true)),
-                         Make<CNameObject>("DeviceGray"), 1);
-            return true;
-        }
+    if (format.bitsPerComponent == 1 && AreBlackAndWhite(*space)) {
+        SetConverted(GetPaletteColor(*space, 0) == TPaletteColor::Black
+                         ? samples
+                         : BSE::CByteStreamPtr(BSE::MakeObject<CStoredRowsFilter>(samples, format, true)),
+                     Make<CNameObject>("DeviceGray"), 1);
+        return true;
     }
 
     const bool isGray = HasGrayPalette(*space);

@@ -72,6 +72,8 @@ public:
     [[nodiscard]] bool HasColor();
     // Gray, or of the kind that a device has; a profile makes no difference. Of a palette its colours count.
     [[nodiscard]] bool HasColorsOf(TColorSpaceFamily device);
+    // In CMYK, or a palette of such colours, but not in those of a device.
+    [[nodiscard]] bool HasInkProfile();
     // The samples of GetSampleStream aren't the colours yet: a Decode array applies to them. Conversions to
     // another colour space apply it; everything that passes on the samples as they are keeps it.
     [[nodiscard]] bool HasDecode();
@@ -111,8 +113,6 @@ public:
     bool ConvertToGray() { return ConvertTo(TColorSpaceFamily::DeviceGray); }
     bool ConvertToRGB() { return ConvertTo(TColorSpaceFamily::DeviceRGB); }
     bool ConvertToCMYK() { return ConvertTo(TColorSpaceFamily::DeviceCMYK); }
-    // Inks with a profile become those of DeviceCMYK by the same numbers. False when there was nothing to do.
-    bool DropInkProfile();
     // The colours of an Indexed image alone: its data stay as they are. One bit a pixel gets a palette, too.
     bool ConvertPalette(TColorSpaceFamily device);
     // Replaces the indexes of a palette by its colours: gray ones if they all are, and with one bit a pixel
@@ -131,6 +131,8 @@ public:
     // Reads no further than it takes to tell.
     [[nodiscard]] CDistinctColors GetDistinctColors();
     [[nodiscard]] bool HasTwoColors(); // in whatever colour space
+    // Replaces the indexes of a palette that holds no more than black and white.
+    bool ConvertBlackAndWhitePalette();
     // An image of two colours with 8 bits a component to indexes of one bit.
     bool ConvertToTwoColorPalette();
     // To one pixel, to one bit a pixel or to gray, whatever the colours allow; tells what they are.

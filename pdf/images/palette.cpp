@@ -30,4 +30,10 @@ TPaletteColor GetPaletteColor(const CColorSpace& indexed, int index) {
                             : TPaletteColor::Other;
 }
 
+bool AreBlackAndWhite(const CColorSpace& indexed) {
+    const TPaletteColor first = GetPaletteColor(indexed, 0);
+    const TPaletteColor second = GetPaletteColor(indexed, 1);
+    return first != second && first != TPaletteColor::Other && second != TPaletteColor::Other;
+}
+
 } // namespace PDF

@@ -13,5 +13,7 @@ namespace PDF {
 
 enum class TPaletteColor { Black, White, Other };
 [[nodiscard]] TPaletteColor GetPaletteColor(const CColorSpace& indexed, int index);
+// The first two, whichever comes first.
+[[nodiscard]] bool AreBlackAndWhite(const CColorSpace& indexed);
 
 } // namespace PDF

@@ -621,9 +621,11 @@ TEST(ImagePass, ScalesBlackAndWhiteOnlyWhereStrokesAndTonesStay) {
          }) {
         const std::string bits = DrawBits(600, 600, item.isMarked);
         const std::string bytes = DrawPixels(600, 600, item.isMarked, {'\0'}, "\xFF");
-        for (const std::string& image : {Image(600, 600, 1, "/ColorSpace/DeviceGray/Decode[1 0]", bits),
-                                         Image(600, 600, 1, "/ImageMask true", bits),
-                                         Image(600, 600, 8, "/ColorSpace/DeviceGray", bytes)}) {
+        for (const std::string& image :
+             {Image(600, 600, 1, "/ColorSpace/DeviceGray/Decode[1 0]", bits),
+              Image(600, 600, 1, "/ColorSpace[/Indexed/DeviceRGB 1<000000FFFFFF>]", bits),
+              Image(600, 600, 1, "/ImageMask true", bits),
+              Image(600, 600, 8, "/ColorSpace/DeviceGray", bytes)}) {
             CSaved saved({image}, [&](COptions& options) {
                 ScaleUncoded(options);
                 options.ditheringMode = item.dithering;

@@ -117,6 +117,17 @@ TEST(ImageOperations, ConvertToBaseColorSpace) {
            {"1 1 8", "[/Indexed/Unknown 1<0011>]", {1}, "", {}}});
 }
 
+TEST(ImageOperations, ConvertBlackAndWhitePalette) {
+    const std::string_view whiteFirst = "[/Indexed/DeviceRGB 1<FFFFFF000000>]";
+    Check([](CImage& image) { return image.ConvertBlackAndWhitePalette(); },
+          {{"8 1 1", whiteFirst, {0x0F}, "8 1 1 DeviceGray", {0xF0}},
+           {"4 1 2", whiteFirst, {0x11}, "4 1 8 DeviceGray", {255, 0, 255, 0}},
+           {"8 1 1", "[/Indexed/DeviceRGB 3<000000FFFFFF0000FF00FF00>]", {0x0F}, "8 1 1 DeviceGray", {0x0F}},
+           {"4 1 2", "[/Indexed/DeviceRGB 3<000000FFFFFF0000FF00FF00>]", {0x1B}, "", {}},
+           {"8 1 1", "[/Indexed/DeviceRGB 1<000000FEFEF0>]", {0x0F}, "", {}},
+           {"8 1 1", "/DeviceGray", {0x0F}, "", {}}});
+}
+
 TEST(ImageOperations, ConvertToBitonal) {
     Check(kToBitonal, {{"3 1 8", "/DeviceGray", {127, 128, 255}, "3 1 1 DeviceGray", {0x60}},
                        {"2 1 1", "/DeviceRGB", {0x1C}, "2 1 1 DeviceGray", {0x40}},
@@ -129,12 +140,15 @@ TEST(ImageOperations, ConvertToBitonal) {
 TEST(ImageOperations, Resample) {
     const CBytes threeBits = {0xFF, 0xE0, 0xFF, 0xF0, 0xFF, 0xF0, 0xFF, 0xF0}; // one of them black
     const CBytes means = {255, 255, 255, 255, 255, 191, 255, 255, 255, 255, 255, 255};
-    Check(kToHalf, {{"4 2 8", "/DeviceGray", {0, 1, 2, 3, 4, 5, 6, 7}, "", {}},
-                    {"4 4 8", "/DeviceRGB", CBytes(48, 7), "2 2 8 DeviceRGB", CBytes(12, 7)},
-                    {"4 4 1", "/DeviceGray", {0x10, 0x30, 0xC0, 0x80}, "2 2 1 DeviceGray", {0x40, 0x80}},
-                    {"4 4 1", "/DeviceRGB", threeBits, "2 2 8 DeviceRGB", means},
-                    {"4 4 8", "[/Indexed/DeviceRGB 1<000000FFFFFF>]", CBytes(16), "", {}},
-                    {"4 4 8", "/DeviceGray/SMaskInData 1", CBytes(16), "", {}}});
+    Check(kToHalf,
+          {{"4 2 8", "/DeviceGray", {0, 1, 2, 3, 4, 5, 6, 7}, "", {}},
+           {"4 4 2", "/DeviceGray", {0x1B, 0x1B, 0xFF, 0xFF}, "2 2 8 DeviceGray", {42, 212, 255, 255}},
+           {"4 4 4", "/DeviceGray", CBytes(8, 0x12), "2 2 8 DeviceGray", CBytes(4, 25)},
+           {"4 4 8", "/DeviceRGB", CBytes(48, 7), "2 2 8 DeviceRGB", CBytes(12, 7)},
+           {"4 4 1", "/DeviceGray", {0x10, 0x30, 0xC0, 0x80}, "2 2 1 DeviceGray", {0x40, 0x80}},
+           {"4 4 1", "/DeviceRGB", threeBits, "2 2 8 DeviceRGB", means},
+           {"4 4 8", "[/Indexed/DeviceRGB 1<000000FFFFFF>]", CBytes(16), "", {}},
+           {"4 4 8", "/DeviceGray/SMaskInData 1", CBytes(16), "", {}}});
 }
 
 TEST(ImageOperations, ReduceColors) {
