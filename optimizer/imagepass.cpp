@@ -218,6 +218,7 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
     work.source = work.image.GetCompression();
     work.allowed = GetAllowed(m_options, work.image);
     work.device = GetDevice(m_options, *use);
+    if (!MayNameColors(source, work)) return {};
     work.hasLostProfile = DropInkProfile(work);
     const bool needsColors = !work.HasWantedColors(work.image);
     // The content around it changes its colours even where the options allow images no coding.
@@ -253,6 +254,17 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
     else // but for its masks, its palette or its filter
         Write(target, work.image, {}, work.maskKey, work.mask);
     return target;
+}
+
+// JPEG 2000 data may say themselves what their colours are. Coded anew, these stand in the dictionary as
+// those of a device, which an output intent has to describe in PDF/A.
+bool CImagePass::MayNameColors(const CObjectPtr& source, CWork& work) const {
+    const bool areNamed = work.source != eComprJPEG2000 || source["ColorSpace"];
+    const CColorSpace* const space = work.image.GetColorSpace();
+    if (areNamed || !space || !m_output.GetVersion().IsPDFA()) return true;
+    const TColorSpaceFamily colors = work.device.value_or(space->GetFamily());
+    const std::optional<TColorSpaceFamily> intent = m_input.GetOutputIntent();
+    return intent && (colors == TColorSpaceFamily::DeviceGray || colors == *intent);
 }
 
 // One that is too large leaves the others what they need.

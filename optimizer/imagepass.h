@@ -51,6 +51,7 @@ private:
     // An image stays as it came, is coded anew in one piece, or gives way to layers.
     using COutcome = std::variant<std::monostate, CLayer, CImageLayers>;
 
+    [[nodiscard]] bool MayNameColors(const CObjectPtr& source, CWork& work) const;
     [[nodiscard]] bool CanAfford(CWork& work);
     void StoreAsItWouldStay(CWork& work);
     [[nodiscard]] bool ConvertPalette(CWork& work);

@@ -739,6 +739,29 @@ TEST(ImagePass, UsesOnlyCodingsThatTheClaimsAllow) {
     }
 }
 
+// Named in the dictionary, they would need an output intent in PDF/A.
+TEST(ImagePass, Jpeg2000DataTellTheirColorsWhereTheClaimNeedsThat) {
+    CSaved coded({Image(64, 64, 8, "/ColorSpace/DeviceRGB", Waves(64, 64, 3))}, Force(eComprJPEG2000));
+    const std::string image = SpellStream("/Subtype/Image/Width 64/Height 64/Filter/JPXDecode",
+                                          ReadText(coded.Get("X").GetStream()));
+    const std::string claim =
+        SpellPacket("xmlns:a='http://www.aiim.org/pdfa/ns/id/' a:part='2' a:conformance='B'");
+    const struct {
+        std::string metadata;
+        std::string_view intent; // whose colours it describes
+        bool isCodedAnew;
+    } cases[] = {
+        {SpellPacket(""), "", true}, {claim, "", false}, {claim, "CMYK", false}, {claim, "RGB ", true}};
+    for (const auto& test : cases) {
+        std::string profile(128, '\0');
+        profile.replace(16, test.intent.size(), test.intent).replace(36, 4, "acsp");
+        CSaved saved({image, test.metadata, SpellStream("", profile)}, Force(eComprFlate),
+                     "72 0 0 72 0 0 cm /X Do",
+                     "/Metadata 6 0 R/OutputIntents[<</S/GTS_PDFA1/DestOutputProfile 7 0 R>>]");
+        EXPECT_EQ(saved.Get("X")["ColorSpace"] != nullptr, test.isCodedAnew) << test.intent;
+    }
+}
+
 TEST(ImagePass, PalettesDontTurnIntoPhotographs) {
     for (const std::string base : {"/DeviceRGB", "/DeviceCMYK"}) {
         const std::string palette = "[/Indexed" + base + " 3<00112233445566778899AABBCCDDEEFF>]";
