@@ -252,7 +252,11 @@ TPixelFormat CICCBasedColorSpace::GetPixelFormat() const {
     return m_alternate ? m_alternate->GetPixelFormat() : TPixelFormat::None;
 }
 
+// The numbers of a Lab profile are those of Lab. Where no alternate space is named, RGB stands there, whose
+// numbers end at 1.
 std::span<const CInterval> CICCBasedColorSpace::GetDefaultDecode() const {
+    static constexpr CInterval lab[] = {{0, 100}, {-128, 127}, {-128, 127}};
+    if (GetProfile() && GetPixelFormat() == TPixelFormat::Lab) return lab;
     return m_alternate ? m_alternate->GetDefaultDecode() : CColorSpace::GetDefaultDecode();
 }
 

@@ -134,6 +134,18 @@ TEST(ColorSpaces, ConvertPixelsLikeSingleColors) {
     }
 }
 
+// Ghostscript writes spot colours so.
+TEST(ColorSpaces, HaveTheNumbersOfLabWithAProfileOfLab) {
+    SelectEngine("lcms");
+    CColorSpaceCache cache;
+    const CBytes profile = SaveProfile(ClcmsProfilePtr(cmsCreateLab2Profile(nullptr)));
+    const CColorSpace* space = cache.Get(MakeStream("<</N 3>>", profile));
+    ASSERT_TRUE(space);
+    const CColorValue color = space->ConvertColor({25, -3, -8}, TPixelFormat::RGB);
+    const double expected[] = {49, 61, 71};
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(color[i] * 255, expected[i], 2);
+}
+
 TEST(ColorSpaces, CalibratedLikeSRGBChangesLittle) {
     for (const std::string_view engine : {"lcms", "none"}) {
         SelectEngine(engine);
