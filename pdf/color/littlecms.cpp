@@ -3,7 +3,6 @@
 #include "base/streams/filestream.h"
 #include "base/trace.h"
 #include "common/byteorder.h"
-#include "pdf/color/defaultcms.h"
 #include "pdf/color/lcmsmemory.h"
 #include "pdf/color/printerprofile.h"
 
@@ -214,7 +213,7 @@ const CData& GetStandardRGB() {
     return data;
 }
 const CData& GetStandardCMYK() {
-    static const CData data = SaveProfile(CreatePrinterProfile(CDefaultCMS::kInks));
+    static const CData data = SaveProfile(CreateOffsetProfile());
     return data;
 }
 

@@ -125,6 +125,16 @@ CColorValue CDeviceColorSpace::ConvertColor(const CColorValue& color, TPixelForm
     return clamped;
 }
 
+bool CDeviceGrayColorSpace::ConvertRow(const unsigned char* from, unsigned char* to, std::size_t count,
+                                       TPixelFormat format) const {
+    if (format != TPixelFormat::CMYK) return CDeviceColorSpace::ConvertRow(from, to, count, format);
+    for (; count > 0; --count, ++from, to += 4) {
+        to[0] = to[1] = to[2] = 0;
+        to[3] = 255 - *from;
+    }
+    return true;
+}
+
 // A gray text stays on the black plate and on equal parts of light.
 CColorValue CDeviceGrayColorSpace::ConvertColor(const CColorValue& color, TPixelFormat format) const {
     const double gray = ClampToUnit(color[0]);

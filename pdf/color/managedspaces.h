@@ -61,6 +61,8 @@ class CDeviceGrayColorSpace final : public CDeviceColorSpace {
 public:
     explicit CDeviceGrayColorSpace(CColorSpaceCache& cache)
         : CDeviceColorSpace(TColorSpaceFamily::DeviceGray, TPixelFormat::Gray, cache) {}
+    [[nodiscard]] bool ConvertRow(const unsigned char* from, unsigned char* to, std::size_t count,
+                                  TPixelFormat format) const override;
     [[nodiscard]] CColorValue ConvertColor(const CColorValue& color, TPixelFormat format) const override;
 };
 

@@ -1,6 +1,7 @@
 #include "pdf/color/printerprofile.h"
 
 #include "pdf/color/colorimetry.h"
+#include "pdf/color/defaultcms.h"
 
 #include <new>
 
@@ -10,6 +11,12 @@ namespace {
 // Points an axis. Lab to inks needs more: gray has to stay gray between them.
 constexpr cmsUInt32Number kInkGrid = 9;
 constexpr cmsUInt32Number kLabGrid = 17;
+constexpr cmsUInt32Number kOffsetGrid = 25;
+
+constexpr unsigned char kOffsetInks[] = {
+#include "pdf/color/inktable.inc"
+};
+static_assert(std::size(kOffsetInks) == 4 * kOffsetGrid * kOffsetGrid * kOffsetGrid);
 
 struct CPipelineDeleter {
     void operator()(cmsPipeline* pipeline) const { cmsPipelineFree(pipeline); }
@@ -83,6 +90,16 @@ cmsInt32Number FindInks(const cmsUInt16Number in[], cmsUInt16Number out[], void*
     return 1;
 }
 
+// The same from the stored table, which has these very points.
+cmsInt32Number ReadOffsetInks(const cmsUInt16Number in[], cmsUInt16Number out[], void* /*cargo*/) {
+    std::size_t point = 0;
+    for (std::size_t i = 0; i < 3; ++i)
+        point = point * kOffsetGrid + (in[i] * (kOffsetGrid - 1) + 32767) / 65535;
+    for (std::size_t i = 0; i < 4; ++i)
+        out[i] = static_cast<cmsUInt16Number>(kOffsetInks[4 * point + i] * 257);
+    return 1;
+}
+
 // Puts white on the last point of the grid. Between two points it would take a little ink.
 cmsStage* StretchLightness() {
     std::array<cmsUInt16Number, 256> stretched;
@@ -107,19 +124,17 @@ bool AddTable(cmsPipeline* pipeline, cmsUInt32Number grid, cmsUInt32Number input
            cmsPipelineInsertStage(pipeline, cmsAT_END, cmsStageDup(table.get()));
 }
 
-bool WriteTables(cmsHPROFILE profile, CModel model) {
+bool WriteTables(cmsHPROFILE profile, CModel model, cmsUInt32Number labGrid, cmsSAMPLER16 findInks) {
     const CPipelinePtr toLab(cmsPipelineAlloc(GetLcmsContext(), 4, 3));
     const CPipelinePtr toInks(cmsPipelineAlloc(GetLcmsContext(), 3, 4));
     return toLab && toInks && AddTable(toLab.get(), kInkGrid, 4, 3, FindLab, model) &&
            cmsPipelineInsertStage(toInks.get(), cmsAT_END, StretchLightness()) &&
-           AddTable(toInks.get(), kLabGrid, 3, 4, FindInks, model) &&
+           AddTable(toInks.get(), labGrid, 3, 4, findInks, model) &&
            cmsWriteTag(profile, cmsSigAToB1Tag, toLab.get()) &&
            cmsWriteTag(profile, cmsSigBToA1Tag, toInks.get());
 }
 
-} // namespace
-
-ClcmsProfilePtr CreatePrinterProfile(const SNeugebauerTable& inks) {
+ClcmsProfilePtr MakeProfile(const SNeugebauerTable& inks, cmsUInt32Number labGrid, cmsSAMPLER16 findInks) {
     const CBridge bridge;
     ClcmsProfilePtr profile(cmsCreateProfilePlaceholder(GetLcmsContext()));
     if (!profile) return nullptr;
@@ -130,8 +145,18 @@ ClcmsProfilePtr CreatePrinterProfile(const SNeugebauerTable& inks) {
     cmsSetHeaderRenderingIntent(profile.get(), INTENT_RELATIVE_COLORIMETRIC);
     const bool isComplete = bridge.IsValid() &&
                             cmsWriteTag(profile.get(), cmsSigMediaWhitePointTag, cmsD50_XYZ()) &&
-                            WriteTables(profile.get(), {inks, bridge});
+                            WriteTables(profile.get(), {inks, bridge}, labGrid, findInks);
     return isComplete ? std::move(profile) : nullptr;
+}
+
+} // namespace
+
+ClcmsProfilePtr CreatePrinterProfile(const SNeugebauerTable& inks) {
+    return MakeProfile(inks, kLabGrid, FindInks);
+}
+
+ClcmsProfilePtr CreateOffsetProfile() {
+    return MakeProfile(CDefaultCMS::kInks, kOffsetGrid, ReadOffsetInks);
 }
 
 std::vector<unsigned char> SaveProfile(const ClcmsProfilePtr& profile) {

@@ -34,6 +34,11 @@ std::string WriteTemporary(const std::string& name, std::string_view data) {
     return folder.Bytes(name);
 }
 
+std::string WriteProfile(const std::string& name, const ClcmsProfilePtr& profile) {
+    const CBytes data = SaveProfile(profile);
+    return WriteTemporary(name, {reinterpret_cast<const char*>(data.data()), data.size()});
+}
+
 // What another program over the same library, but without its shortcuts, gives.
 CBytes AskTransicc(const std::string& profiles, const CBytes& pixels, double scale) {
     std::string numbers;
@@ -82,9 +87,7 @@ TEST(ColorManagement, IsChosenByName) {
 }
 
 TEST(ColorManagement, AgreesWithTransicc) {
-    const CBytes profile = SaveProfile(CreatePrinterProfile(CDefaultCMS::kInks));
-    const std::string path =
-        WriteTemporary("printer.icc", {reinterpret_cast<const char*>(profile.data()), profile.size()});
+    const std::string path = WriteProfile("offset.icc", CreateOffsetProfile());
     const auto cms = CCMS::Create({}, {}, {}, false);
     CBytes colors;
     for (int i = 0; i < 600; ++i) colors.push_back(static_cast<unsigned char>(i * i * 7 + i / 3));
@@ -109,8 +112,10 @@ TEST(ColorManagement, KeepsPaperWhite) {
 
 // Text in several inks has coloured fringes.
 TEST(ColorManagement, PrintsGrayInBlackAloneAndDarkHuesWithoutAStep) {
+    const auto profile =
+        platform::PathText(WriteProfile("printer.icc", CreatePrinterProfile(CDefaultCMS::kInks)));
     for (const std::string engine : {"lcms", "neugebauer", "none"}) {
-        const auto cms = CCMS::Create(engine, {}, {}, false);
+        const auto cms = CCMS::Create(engine, {}, profile, false);
         CBytes last{0, 0, 0, 255};
         for (int i = 0; i < 256; ++i) {
             const auto value = static_cast<unsigned char>(i);
@@ -121,6 +126,34 @@ TEST(ColorManagement, PrintsGrayInBlackAloneAndDarkHuesWithoutAStep) {
             for (std::size_t ink = 0; ink < 4; ++ink) EXPECT_NEAR(red[ink], last[ink], 17) << engine << i;
             last = red;
         }
+    }
+}
+
+TEST(ColorManagement, PrintsColorsByMeasuredInks) {
+    const auto cms = CCMS::Create({}, {}, {}, false);
+    struct Case {
+        CBytes rgb; // as measured
+        CBytes percent;
+    };
+    const Case cases[] = {
+        {{248, 174, 191}, {0, 40, 10, 0}}, {{105, 94, 166}, {70, 70, 0, 0}},
+        {{37, 178, 230}, {70, 10, 0, 0}},  {{71, 187, 121}, {70, 0, 70, 0}},
+        {{251, 166, 26}, {0, 40, 100, 0}}, {{231, 24, 34}, {0, 100, 100, 0}},
+    };
+    for (const Case& item : cases) {
+        const CBytes inks = Convert(*cms, RGB, CMYK, item.rgb);
+        for (std::size_t i = 0; i < 4; ++i)
+            EXPECT_NEAR(inks[i] / 2.55, item.percent[i], 8) << int{item.rgb[0]};
+    }
+    // Dark tones differ, and none takes more ink than dries.
+    int last = -1;
+    for (int i = 255; i >= 0; i -= 5) {
+        const auto value = static_cast<unsigned char>(i);
+        const CBytes inks = Convert(*cms, RGB, CMYK, {value, value, value});
+        const int sum = inks[0] + inks[1] + inks[2] + inks[3];
+        EXPECT_GT(sum, last) << i;
+        EXPECT_LE(sum, 3 * 255) << i;
+        last = sum;
     }
 }
 

@@ -146,6 +146,13 @@ TEST(ColorSpaces, HaveTheNumbersOfLabWithAProfileOfLab) {
     for (int i = 0; i < 3; ++i) EXPECT_NEAR(color[i] * 255, expected[i], 2);
 }
 
+TEST(ColorSpaces, PrintGrayInBlackAlone) {
+    SelectEngine("lcms");
+    CColorSpaceCache cache;
+    EXPECT_EQ(Convert(cache.Get(Read("/DeviceGray")), {0, 200}, TPixelFormat::CMYK),
+              CBytes({0, 0, 0, 255, 0, 0, 0, 55}));
+}
+
 TEST(ColorSpaces, CalibratedLikeSRGBChangesLittle) {
     for (const std::string_view engine : {"lcms", "none"}) {
         SelectEngine(engine);
