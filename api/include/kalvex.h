@@ -190,7 +190,7 @@ typedef enum TPDFStripType KALVEX_INT32 {
 typedef enum TPDFColorConversion KALVEX_INT32 {
     eConvNone = 0,
     eConvRGB = 1,
-    eConvCMYK = 2,
+    eConvCMYK = 2, /* inks by the characterization data of ANSI/CGATS/SWOP TR 003-2007 */
     eConvGray = 3
 } TPDFColorConversion;
 
