@@ -14,6 +14,14 @@ bool HasKey(std::span<const PDEntry> entries, std::string_view key) {
     return std::ranges::find(entries, key, &PDEntry::key) != entries.end();
 }
 
+// Readers don't mind forms, fonts or resources that call themselves pages.
+bool IsPageOrNode(const PDObj& object) {
+    const PDValue& value = object.value;
+    const bool isCalledSo = value["Type"].IsName("Page") || value["Type"].IsName("Pages");
+    return isCalledSo && !object.hasStream && !value["Subtype"] &&
+           (value["Parent"] || value["Kids"] || value["Contents"] || value["MediaBox"]);
+}
+
 PDLGroup GetGroup(std::string_view catalogKey) {
     if (catalogKey == "Threads") return PDLGroup::Threads;
     if (catalogKey == "Outlines") return PDLGroup::Outlines;
@@ -68,9 +76,9 @@ void PDLInput::ReadPageTree() {
         if (!object) MissObject();
         if (!object || object == catalog || !object->value.IsDictionary()) continue;
         const Kind kind = m_records[object->number].kind;
-        // Some pages call themselves nodes.
-        const bool isNode =
-            object->value["Kids"] || (object->value["Type"].IsName("Pages") && !object->value["Contents"]);
+        // Some pages call themselves nodes, but have no count.
+        const bool isNode = object->value["Kids"] || (object->value["Type"].IsName("Pages") &&
+                                                      object->value["Count"] && !object->value["Contents"]);
         if (!isNode)
             AddPage(*object, parent);
         else if (kind == Kind::Ordinary) // else the tree leads back to itself
@@ -240,8 +248,7 @@ void PDLInput::Visit(Link link, bool isPage) {
     const PDObj* object = GetObject(link.number);
     if (!object) return;
     // Pages outside the tree aren't part of the document.
-    const PDValue& type = object->value["Type"];
-    if (type.IsName("Page") || type.IsName("Pages") || !ClaimObject(link.number, isPage)) return;
+    if (IsPageOrNode(*object) || !ClaimObject(link.number, isPage)) return;
     if (!record.hasLinks) ReadLinks(*object);
     record.waitsForXObjects = link.part == static_cast<std::uint32_t>(Part::WithoutXObjects);
     Push(record.links, record.waitsForXObjects ? record.xobjectLinks : record.upwardLinks);

@@ -87,7 +87,8 @@ void CBTree::Walk() {
             indirect->SetValueObject(object);
             object = indirect;
         }
-        const bool isNode = IsNode(object);
+        // A node that has lost its kids still counts them. What has neither is a page, unless it is the root.
+        const bool isNode = IsNode(object) && (path.empty() || object["Kids"] || object["Count"]);
         const bool isNew = seen.insert(object.GetObjNumber()).second;
         m_hasDeadEnds |= isNode && !isNew;
         if (isNode && !isNew) return;

@@ -158,6 +158,22 @@ TEST_F(Linearizer, LeavesInTheTreeWhatPagesDoNotInherit) {
     EXPECT_NE(output.find("(noted)"), output.npos);
 }
 
+// Readers go by where an object stands, not by what it calls itself.
+TEST_F(Linearizer, KeepsWhatIsOfAnotherTypeThanItSays) {
+    const std::string input = Write(
+        "input.pdf",
+        SpellFile({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]>>",
+                   "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 5 0 R/Resources 6 0 R>>",
+                   "<</Type/Pages/Parent 2 0 R/MediaBox[0 0 99 99]>>", SpellStream("", "/X Do"),
+                   "<</Type/Page/XObject<</X 7 0 R>>/Font<</F 8 0 R>>>>",
+                   SpellStream("/Type/Page/Subtype/Form/BBox[0 0 99 99]", "BT /F 12 Tf 9 9 Td (Hello) Tj ET"),
+                   "<</Type/Page/Subtype/Type1/BaseFont/Helvetica>>"}));
+    const std::string output = GetPath("output.pdf");
+    ASSERT_TRUE(Linearize(input, output));
+    EXPECT_EQ(GetOutput("pdftotext " + output + " -"), "Hello\n\n\f\f");
+    EXPECT_NE(Read(output).find("/Helvetica"), std::string::npos);
+}
+
 TEST_F(Linearizer, ShowsTheFirstPageBeforeTheOthersArrive) {
     const std::string output = GetPath("output.pdf");
     for (const char* mode : {"", "/PageMode/UseOutlines"}) {
