@@ -224,9 +224,7 @@ void CGenerator::WriteObject(const CObjectPtr& object, CObjectId owner) {
     case ObjectType::Integer:
         return WriteInteger(object.GetInteger64());
     case ObjectType::Real:
-        if (m_file && static_cast<const CRealObject*>(object.Get())->IsRead())
-            return WriteExactReal(object.GetReal());
-        return WriteReal(object.GetReal());
+        return WriteReal(static_cast<const CRealObject&>(*object.Get()));
     case ObjectType::String:
         if (owner.number != 0)
             WriteString(m_file->GetSecurityHandler()->EncryptString(object.GetString(), owner).GetBytes());
@@ -292,20 +290,25 @@ void CGenerator::WriteReal(double value) {
     WriteDigits(BSE::DoubleToText(value, buffer, sizeof buffer));
 }
 
-void CGenerator::WriteExactReal(double value) {
+void CGenerator::WriteReal(const CRealObject& real) {
+    if (!m_file || real.GetOrigin() == CRealObject::Origin::Computed) return WriteReal(real.GetValue());
+    const bool keepsPoint = real.GetOrigin() == CRealObject::Origin::ReadWithPoint;
+    WriteExactReal(real.GetValue(), keepsPoint ? 0 : kMostIntegerDigits);
+}
+
+void CGenerator::WriteExactReal(double value, std::size_t mostDigits) {
     char buffer[400];
     const std::string_view rounded = BSE::DoubleToText(value, buffer, sizeof buffer);
     double read = 0;
     std::from_chars(rounded.data(), rounded.data() + rounded.size(), read);
-    if (read == value || !std::isfinite(value)) return WriteDigits(rounded);
+    if (read == value || !std::isfinite(value)) return WriteDigits(rounded, mostDigits);
     const auto end = std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::fixed);
     if (end.ec != std::errc()) return WriteReal(value); // something like 1e-300
-    WriteDigits(std::string_view(buffer, end.ptr));
+    WriteDigits(std::string_view(buffer, end.ptr), mostDigits);
 }
 
 // Without a point readers take it for an integer, and some have none beyond 32 bits.
-void CGenerator::WriteDigits(std::string_view real) {
-    constexpr std::size_t mostDigits = 9; // that all integers of 32 bits can have
+void CGenerator::WriteDigits(std::string_view real, std::size_t mostDigits) {
     const std::size_t digits = real.size() - (real.starts_with('-') ? 1 : 0);
     m_output->WriteString(real);
     if (digits > mostDigits && real.find('.') == real.npos) m_output->WriteString(".0");

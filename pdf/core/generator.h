@@ -53,8 +53,12 @@ protected:
     void WriteAlone(CIndirectObject& object);
 
 private:
-    void WriteExactReal(double value);
-    void WriteDigits(std::string_view real);
+    static constexpr std::size_t kMostIntegerDigits = 9; // that all integers of 32 bits can have
+
+    void WriteReal(const CRealObject& real);
+    // With more digits than `mostDigits`, a whole number keeps its point.
+    void WriteExactReal(double value, std::size_t mostDigits);
+    void WriteDigits(std::string_view real, std::size_t mostDigits = kMostIntegerDigits);
     [[nodiscard]] CObjectPtr WriteStream(CIndirectObject& object, const CObjectPtr& dictionary,
                                          const CObjectPtr& stream, CIndirectPtr& lengthObject);
     [[nodiscard]] CObjectId GetOwner(CIndirectObject& object, const CObjectPtr& value) const;

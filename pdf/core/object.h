@@ -204,16 +204,18 @@ private:
 };
 
 // Numbers that were computed are written with six digits, those read from a file as they stood there: a
-// coordinate on a map needs them all.
+// coordinate on a map needs them all. A point with nothing but zeros behind it goes, unless the number would
+// mean something else as an integer.
 class CRealObject final : public CObject {
 public:
-    explicit CRealObject(double value, bool isRead = false)
-        : CObject(ObjectType::Real), m_isRead(isRead), m_value(value) {}
+    enum class Origin : std::uint8_t { Computed, Read, ReadWithPoint };
+    explicit CRealObject(double value, Origin origin = Origin::Computed)
+        : CObject(ObjectType::Real), m_origin(origin), m_value(value) {}
     [[nodiscard]] double GetValue() const { return m_value; }
-    [[nodiscard]] bool IsRead() const { return m_isRead; }
+    [[nodiscard]] Origin GetOrigin() const { return m_origin; }
 
 private:
-    bool m_isRead;
+    Origin m_origin;
     double m_value;
 };
 

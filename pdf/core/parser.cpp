@@ -79,7 +79,7 @@ CObjectPtr CParser::ParseObject(CObjectId owner) {
         break;
     case TTokenType::Real:
         value = m_file ? m_file->GetParts().sharedValues.GetReal(m_scanner->GetReal())
-                       : Make<CRealObject>(m_scanner->GetReal(), true);
+                       : Make<CRealObject>(m_scanner->GetReal(), CRealObject::Origin::Read);
         break;
     case TTokenType::String:
         value = ParseString(owner);

@@ -19,7 +19,7 @@ public:
     }
     // As a file has it, see CRealObject.
     [[nodiscard]] CObjectPtr GetReal(double value) {
-        return Get(m_reals[std::hash<double>()(value) % kPlaces], value, true);
+        return Get(m_reals[std::hash<double>()(value) % kPlaces], value, CRealObject::Origin::Read);
     }
     [[nodiscard]] CObjectPtr GetName(std::string_view value) {
         return Get(m_names[std::hash<std::string_view>()(value) % kPlaces], value);

@@ -14,6 +14,14 @@ bool IsDestinationWithoutPage(const CObjectPtr& array) {
            (array[1].IsName("XYZ") || array[1].GetName().starts_with("Fit"));
 }
 
+// As it stands there: some readers pass over 90.0, and the page mustn't turn in them.
+CObjectPtr CopyRotation(const CObjectPtr& page) {
+    const CObjectPtr rotation = CPage::GetInheritedAttribute(page, "Rotate").GetDirect();
+    const double angle = rotation.GetReal();
+    if (angle == 0) return {};
+    return rotation.IsReal() ? Make<CRealObject>(angle, CRealObject::Origin::ReadWithPoint) : rotation;
+}
+
 } // namespace
 
 bool CDocumentCopier::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protection) {
@@ -113,8 +121,7 @@ bool CDocumentCopier::CopyPage(int number) {
     for (const std::string_view key : {"CropBox", "MediaBox"})
         if (const CObjectPtr value = CPage::GetInheritedAttribute(source, key))
             page.AddEntry(key, DictEntry(source, key, value));
-    const int rotation = ((CPage(source).GetRotate() % 360) + 360) % 360;
-    if (rotation != 0) page.AddEntry("Rotate", Make<CIntegerObject>(rotation));
+    if (const CObjectPtr rotation = CopyRotation(source)) page.AddEntry("Rotate", rotation);
     CopyPageContent(source, page);
 
     constexpr std::string_view done[] = {"Contents",  "CropBox", "MediaBox", "Parent",

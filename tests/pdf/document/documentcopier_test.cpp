@@ -76,7 +76,7 @@ TEST(DocumentCopier, MakesPagesComplete) {
         "<</Type/Catalog/Version/1.2/Pages 2 0 R/Lang(en)/Open[4 0 R/Fit]>>",
         "<</Type/Pages/Count 2/MediaBox[0 0 9 9]/Rotate -90/Resources<</Font 5 0 R>>/Kids[3 0 R 4 0 R]>>",
         "<</Type/Page/Parent 2 0 R/Annots[<</Dest[4 0 R/Fit]>>]/Odd 6 0 R>>",
-        "<</Type/Page/Parent 2 0 R/Rotate 720/Private 1/Back 1 0 R>>",
+        "<</Type/Page/Parent 2 0 R/Rotate 0/Private 1/Back 1 0 R>>",
         "<</F1(font)>>",
         "<</Type/Page/Parent 2 0 R/Lost true>>",
     })));
@@ -85,7 +85,7 @@ TEST(DocumentCopier, MakesPagesComplete) {
     EXPECT_EQ(CRect(first["MediaBox"]), CRect(0, 0, 9, 9));
     EXPECT_EQ(first["Resources"]["Font"]["F1"].GetString().GetBytes(), "font");
     EXPECT_EQ(first["Resources"], second["Resources"]);
-    EXPECT_EQ(first["Rotate"].GetInteger(), 270);
+    EXPECT_EQ(first["Rotate"].GetInteger(), -90);
     EXPECT_FALSE(second["Rotate"]);
     EXPECT_EQ(second["Private"].GetInteger(), 1);
     EXPECT_EQ(second, first["Annots"][0]["Dest"][0]);
@@ -95,6 +95,15 @@ TEST(DocumentCopier, MakesPagesComplete) {
     EXPECT_FALSE(copy.GetCatalog()["Version"]);
     EXPECT_TRUE(first["Odd"]["Lost"].GetBoolean());
     EXPECT_EQ(first["Odd"]["Parent"], copy.GetCatalog()["Pages"]) << "no old tree beside the new";
+}
+
+// Readers differ in the angles that they take; a page must turn in none that it didn't turn in.
+TEST(DocumentCopier, KeepsRotationsAsTheyStand) {
+    for (const std::string angle : {"90", "450", "-90", "90.0", "44.5"}) {
+        const auto copy = Copy({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[3 0 R]/Rotate 4 0 R>>",
+                                "<</Type/Page/Parent 2 0 R>>", angle});
+        EXPECT_NE(ReadText(copy).find("/Rotate " + angle + '\n'), std::string::npos) << ReadText(copy);
+    }
 }
 
 TEST(DocumentCopier, SavesAgainAndCopiesRanges) {
