@@ -73,11 +73,15 @@ public:
     CResource& NewBlankResource();
     // In the order in which they were made.
     [[nodiscard]] const std::vector<std::unique_ptr<CResource>>& GetResources() const { return m_resources; }
+    // Whether it lacks something that was said where it comes from.
+    [[nodiscard]] bool HasGaps() const { return m_hasGaps; }
+    void SetHasGaps() { m_hasGaps = true; }
 
 private:
     mutable CUriNamespacePool m_names; // whoever asks for a name makes it known
     std::vector<std::unique_ptr<CResource>> m_resources;
     std::unordered_map<const XML::CUri*, CResource*> m_byUri;
+    bool m_hasGaps = false;
 };
 
 // The N of rdf:_N; 0 for other names and numbers that nobody counts to.

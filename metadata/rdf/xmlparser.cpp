@@ -153,12 +153,12 @@ void CXmlParser::ReadProperty(XML::CNSNode& node, CResource& subject, std::uint3
     auto* element = dynamic_cast<XML::CElement*>(&node);
     if (ns.empty() && name != "type") {
         BSE::ReportError(&node, RDF_I_NONS, {{"property", name}});
-        return;
+        return m_graph.SetHasGaps();
     }
     if (ns.empty() || ns == m_rdf) {
         if (IsOneOf(name, kNoPropertyNames)) {
             BSE::ReportError(&node, RDF_E_KEYWORD, {{"n1", name}, {"n2", "property name"}});
-            return;
+            return m_graph.SetHasGaps();
         }
         if (name == "li") {
             if (!element) BSE::ReportError(&node, RDF_E_ATTRLI);
@@ -182,6 +182,8 @@ void CXmlParser::ReadProperty(XML::CNSNode& node, CResource& subject, std::uint3
 }
 
 // The value of a property element; nothing when there is none that we can read.
+        else
+            m_graph.SetHasGaps();
 std::optional<Object> CXmlParser::ReadPropertyElement(XML::CElement& element, const XML::CUri* predicate) {
     if (element.GetAttributeNode(m_rdf, "ID")) ReportFeature(element, RDF_E_FEATNIMPL, "rdf:ID");
     if (element.GetAttributeNode(m_rdf, "bagID")) ReportFeature(element, RDF_E_FEATREM, "rdf:bagID");
@@ -240,7 +242,8 @@ std::optional<Object> CXmlParser::ReadLiteral(XML::CElement& element) {
 CGraph ParseXml(const XML::CElement& rdf) {
     CGraph graph;
     CXmlParser parser(rdf, graph);
-    for (XML::CElement* child : rdf.GetChildElements()) parser.ReadNodeElement(*child);
+    for (XML::CElement* child : rdf.GetChildElements())
+        if (!parser.ReadNodeElement(*child)) graph.SetHasGaps();
     return graph;
 }
 

@@ -201,6 +201,8 @@ public:
     // than anything that metadata need are refused: both are only met in files made to do harm. So are more
     // elements, attributes and declarations than `mostNodes`.
     bool Parse(BSE::IByteStream& input, std::size_t mostNodes = kMostNodes);
+    // Whether mistakes in the text may have cost some of it.
+    [[nodiscard]] bool HasGaps() const { return m_hasGaps; }
 
     [[nodiscard]] CUriPool& GetUriPool() { return m_uris; }
     [[nodiscard]] BSE::IErrorContext* GetErrorContext() const { return m_context; }
@@ -215,6 +217,7 @@ private:
     CUriPool m_uris;
     BSE::IErrorContext* m_context;
     std::vector<CNodePtr> m_children;
+    bool m_hasGaps = false;
 };
 
 // Indented by two blanks a level, but for elements with text, where blanks would count. What XML can't hold

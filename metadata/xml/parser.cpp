@@ -139,6 +139,7 @@ public:
 
     // False also when there is no element.
     bool Parse();
+    [[nodiscard]] bool HasMistake() const { return m_hasMistake; }
     // What was read, when it has mistakes and isn't too long to be read again.
     [[nodiscard]] std::string_view GetFaultyText() const {
         return m_hasMistake && m_textRead <= kMostTextReadAgain ? std::string_view(m_text)
@@ -201,11 +202,15 @@ bool CDocument::Parse(BSE::IByteStream& input, std::size_t mostNodes) {
         m_children.clear();
         return false;
     }
+    m_hasGaps = parser.HasMistake();
     if (const std::string_view text = parser.GetFaultyText(); !text.empty()) {
         const auto numbered = BSE::MakeObject<BSE::CMemoryStream>(common::ToBytes(NumberReferences(text)));
         std::vector<CNodePtr> first = std::exchange(m_children, {});
-        // What is wrong was reported.
-        if (!CParser(*this, *numbered, mostNodes, nullptr).Parse()) m_children = std::move(first);
+        CParser again(*this, *numbered, mostNodes, nullptr); // what is wrong was reported
+        if (again.Parse())
+            m_hasGaps = again.HasMistake();
+        else
+            m_children = std::move(first);
     }
     return true;
 }

@@ -170,7 +170,9 @@ std::variant<RDF::CGraph, CReadResult> ReadGraph(const BSE::CByteStreamPtr& inpu
     XML::CElement* element = ReadFrame(document);
     XML::CElement* rdf = element ? FindRdf(element) : nullptr;
     if (!rdf) return CReadResult{std::make_unique<CMeta>(context), element == nullptr};
-    return RDF::ParseXml(*rdf);
+    RDF::CGraph graph = RDF::ParseXml(*rdf);
+    if (document.HasGaps()) graph.SetHasGaps();
+    return graph;
 }
 
 } // namespace

@@ -15,6 +15,8 @@ struct CReadResult {
     std::unique_ptr<CMeta> meta;
     // False when something that XMP doesn't allow was left out or bent into shape.
     bool isConforming = true;
+    // There was more to read than the tree has.
+    bool hasGaps = false;
 };
 
 // Always makes a tree, the best that can be had. What breaks the rules of XMP is reported to the context.

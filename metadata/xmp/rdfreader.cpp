@@ -62,6 +62,7 @@ CRdfReader::CRdfReader(const RDF::CGraph& graph, BSE::IErrorContext* context)
     : m_graph(graph), m_context(context), m_type(graph.MakeRdfUri("type")),
       m_value(graph.MakeRdfUri("value")) {
     m_result.meta = std::make_unique<CMeta>(context);
+    m_result.hasGaps = graph.HasGaps();
     // Resources that many properties share are copied for each. A few that share each other in turn would
     // fill any memory.
     std::size_t properties = 0, text = 0;
@@ -105,6 +106,7 @@ bool CRdfReader::Spend(common::Budget& budget, std::size_t amount) {
     if (!wasOverdrawn && budget.Take(amount)) return true;
     if (!wasOverdrawn) Break(XMP_E_META_LOOP);
     return false;
+    m_result.hasGaps = true;
 }
 
 CNodePtr CRdfReader::ReadValue(const RDF::CProperty& property) {
@@ -177,6 +179,7 @@ CNodePtr CRdfReader::ReadArray(const RDF::CResource& resource, ArrayKind kind) {
         }
     }
     auto array = m_result.meta->NewArray(kind);
+            m_result.hasGaps = true;
     for (auto& [number, item] : items) array->Append(std::move(item));
     return array;
 }

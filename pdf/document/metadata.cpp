@@ -210,13 +210,16 @@ CMetadata::CMetadata(CFile& file, const CVersion& version, CObjectPtr info, cons
     const BSE::CByteStreamPtr packet = xmp.GetDecodedStream();
     if (!packet.IsValid() || packet->GetLength() == 0) return;
     const std::uint64_t mostNodes = std::min(XML::CDocument::kMostNodes, kUsualNodes + file.GetLength());
-    m_xmp = XMP::ReadPacket(packet, &file, mostNodes).meta;
+    XMP::CReadResult read = XMP::ReadPacket(packet, &file, mostNodes);
+    m_xmp = std::move(read.meta);
+    m_hasGaps = read.hasGaps;
 }
 
 void CMetadata::CopyXMP(const CMetadata& source) {
     if (!source.m_xmp) return;
     m_xmp = XMP::Copy(*source.m_xmp, &m_file);
     m_wasCompressed = source.m_wasCompressed;
+    m_hasGaps = source.m_hasGaps;
     m_printClaim.reset();
     for (const auto& [ns, name] :
          {std::pair(Ns::xmp, "ModifyDate"), std::pair(Ns::pdf, "ModDate"), std::pair(Ns::pdf, "Producer")})
@@ -319,9 +322,10 @@ void CMetadata::RepairXMP() {
     m_xmp = XMP::Repair(*m_xmp, schemas, isPdfA ? XMP::Unknown::Remove : XMP::Unknown::Keep);
     const bool isValid = !isPdfA || XMP::Validate(*m_xmp, known);
     if (isPdfA) JoinCreators(*m_xmp);
-    // At the higher levels of PDF/A the XMP alone counts.
+    // At the higher levels of PDF/A the XMP alone counts, if all of it could be read.
     const CVersion::Conformance level = m_version.GetConformance();
-    Synchronise(isValid && (level == CVersion::Conformance::U || level == CVersion::Conformance::A));
+    const bool isHigher = level == CVersion::Conformance::U || level == CVersion::Conformance::A;
+    Synchronise(isValid && isHigher && !m_hasGaps);
     if (!isValid) m_xmp.reset();
 }
 

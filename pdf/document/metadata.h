@@ -61,7 +61,8 @@ private:
     const CVersion& m_version;
     CObjectPtr m_info;
     std::unique_ptr<XMP::CMeta> m_xmp;
-    bool m_wasCompressed; // the packet that it was read from
+    bool m_wasCompressed;   // the packet that it was read from
+    bool m_hasGaps = false; // not all of that could be read
     // What the XMP says of PDF/X, once somebody has asked: each image does.
     mutable std::optional<std::string> m_printClaim;
     std::vector<XMP::CHistoryEvent> m_events;

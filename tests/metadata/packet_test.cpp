@@ -144,6 +144,24 @@ TEST(Packet, ReportsWhatIsWrongWithTheFrame) {
         std::vector<std::uint32_t> codes;
     } cases[] = {
         {Frame(rdf, "begin=\"\" " + id), {XMP_I_PACKET_ATTRCONT}},
+// Whoever relies on a packet must know whether it could say more.
+TEST(Packet, TellsWhetherAllOfItWasRead) {
+    const struct {
+        const char* rdf;
+        bool hasGaps;
+    } cases[] = {
+        {"<rdf:Description rdf:about=''><ex:a>R&D</ex:a><ex:a>2</ex:a></rdf:Description>", false},
+        {"<rdf:Description rdf:about=''><lost:a>1</lost:a></rdf:Description>", true},
+        {"<rdf:Description rdf:about='' lost:a='1'/>", true},
+        {"<rdf:Description rdf:about=''><ex:a rdf:nodeID='n'/></rdf:Description>", true},
+        {"<rdf:Description rdf:nodeID='n' ex:a='1'/>", true},
+        {"<rdf:Description rdf:about=''><ex:a><rdf:Bag><ex:b>1</ex:b></rdf:Bag></ex:a></rdf:Description>",
+         true},
+        {"<rdf:Description rdf:about=''><ex:a>1</ex:a>", true},
+    };
+    for (const auto& [rdf, hasGaps] : cases) EXPECT_EQ(Read(Rdf(rdf)).hasGaps, hasGaps) << rdf;
+}
+
         {Frame(rdf, "begin='x' " + id), {XMP_W_PACKET_ATTRCONT}},
         {Frame(rdf, id + " begin='\uFEFF'"), {XMP_W_PACKET_ATTRORD, XMP_W_PACKET_ATTRORD}},
         {Frame(rdf, "begin='\uFEFF'  " + id), {XMP_W_PACKET_ATTRSPACE}},

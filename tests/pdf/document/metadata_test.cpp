@@ -110,6 +110,23 @@ TEST(Metadata, CompleteEachOther) {
     }
 }
 
+TEST(Metadata, CountAloneOnlyWhereAllOfThemWereRead) {
+    for (const bool isDeclared : {true, false}) {
+        std::string text = SpellDocument("/Title(a)", "dc:title=alt(a@x-default); xmp:Label=b; "
+                                                      "pdfaid:part=2; pdfaid:conformance=A");
+        const std::string declaration = "xmlns:dc=\"" + std::string(Ns::dc) + '"';
+        ASSERT_NE(text.find(declaration), text.npos);
+        if (!isDeclared) text.replace(text.find(declaration), declaration.size(), declaration.size(), ' ');
+        CDocument source, target, copy;
+        ASSERT_TRUE(source.Open(MakeMemory(text)));
+        const auto output = BSE::MakeObject<BSE::CMemoryStream>();
+        ASSERT_TRUE(CDocumentCopier(source, target).SaveAs(output));
+        ASSERT_TRUE(copy.Open(output));
+        EXPECT_EQ(ShowInfo(copy.GetFile().GetInfo()), "/Title(a)") << isDeclared;
+        EXPECT_EQ(XMP::Show(*copy.GetMetadata().GetXMP()->GetProperty(Ns::dc, "title")), "alt(a@x-default)");
+    }
+}
+
 // A few KB can unpack to megabytes, which must not stand in the copy in plain text, once or several times.
 TEST(Metadata, TakeNoMoreRoomThanInTheInput) {
     std::string keywords, packet;
