@@ -64,17 +64,24 @@ private:
     const XML::CUri& Resolve(const XML::CAttr& attribute, std::string_view reference) {
         return m_graph.GetNames().Intern(XML::Resolve(attribute.GetBaseUri(), reference));
     }
+    // What is said of a resource within its own description, as in a history of the document, belongs to that
+    // place alone.
+    bool IsOpen(const CResource& resource) const {
+        return std::ranges::find(m_open, &resource) != m_open.end();
+    }
     static void ReportFeature(XML::CNode& node, std::uint32_t code, std::string_view feature) {
         BSE::ReportError(&node, code, {{"feature", feature}});
     }
 
     std::string_view m_rdf; // the namespace that counts as RDF's
     CGraph& m_graph;
+    std::vector<const CResource*> m_open; // whose properties are being read
 };
 
 // nodeElement. Null when the element is left out.
 CResource* CXmlParser::ReadNodeElement(XML::CElement& element) {
     CResource* subject = FindSubject(element);
+    if (subject && IsOpen(*subject)) subject = &m_graph.NewBlankResource();
     if (!subject || !ReadType(element, *subject)) return nullptr;
     ReadProperties(element, *subject);
     return subject;
@@ -135,6 +142,7 @@ bool CXmlParser::ReadType(XML::CElement& element, CResource& subject) {
 }
 
 void CXmlParser::ReadProperties(XML::CElement& element, CResource& subject) {
+    m_open.push_back(&subject);
     std::uint32_t itemCount = 0;
     for (const auto& attribute : element.GetAttributes()) {
         const bool isSyntax = IsSyntax(*attribute) && IsOneOf(attribute->GetLocalName(), kSyntaxAttributes);
@@ -144,6 +152,7 @@ void CXmlParser::ReadProperties(XML::CElement& element, CResource& subject) {
     const std::vector<XML::CElement*> children = element.GetChildElements();
     subject.ExpectProperties(children.size());
     for (XML::CElement* child : children) ReadProperty(*child, subject, itemCount);
+    m_open.pop_back();
 }
 
 // propertyElt and propertyAttr.
@@ -173,6 +182,8 @@ void CXmlParser::ReadProperty(XML::CNSNode& node, CResource& subject, std::uint3
     if (element) {
         if (auto object = ReadPropertyElement(*element, predicate))
             subject.AddProperty(predicate, std::move(*object));
+        else
+            m_graph.SetHasGaps();
     } else if (predicate == m_graph.MakeRdfUri("type")) {
         subject.AddProperty(predicate,
                             &m_graph.GetResource(m_graph.GetNames().Intern(node.GetTextContent())));
@@ -182,8 +193,6 @@ void CXmlParser::ReadProperty(XML::CNSNode& node, CResource& subject, std::uint3
 }
 
 // The value of a property element; nothing when there is none that we can read.
-        else
-            m_graph.SetHasGaps();
 std::optional<Object> CXmlParser::ReadPropertyElement(XML::CElement& element, const XML::CUri* predicate) {
     if (element.GetAttributeNode(m_rdf, "ID")) ReportFeature(element, RDF_E_FEATNIMPL, "rdf:ID");
     if (element.GetAttributeNode(m_rdf, "bagID")) ReportFeature(element, RDF_E_FEATREM, "rdf:bagID");
@@ -220,10 +229,14 @@ CResource* CXmlParser::ReadPropertyAsResource(XML::CElement& element) {
     XML::CAttr* uri = FindSyntaxAttribute(element, "resource");
     if (uri && uri->GetNamespace().empty())
         BSE::ReportError(uri, RDF_I_UNQUAL, {{"attr1", "resource"}, {"attr2", "resource"}});
-    CResource& resource =
-        uri ? m_graph.GetResource(Resolve(*uri, uri->GetValue())) : m_graph.NewBlankResource();
-    ReadProperties(element, resource);
-    return &resource;
+    CResource* resource =
+        uri ? &m_graph.GetResource(Resolve(*uri, uri->GetValue())) : &m_graph.NewBlankResource();
+    if (IsOpen(*resource)) {
+        if (!HasPropertyAttributes(element) && element.GetChildElements().empty()) return resource;
+        resource = &m_graph.NewBlankResource();
+    }
+    ReadProperties(element, *resource);
+    return resource;
 }
 
 std::optional<Object> CXmlParser::ReadLiteral(XML::CElement& element) {

@@ -87,6 +87,7 @@ CReadResult CRdfReader::Read() {
 
 void CRdfReader::ReadTopLevel(const RDF::CResource& resource) {
     if (resource.GetProperties().empty() || !Spend(m_properties, resource.GetProperties().size())) return;
+    const common::DepthGuard turn(m_open[&resource], 1);
     CMeta& meta = *m_result.meta;
     if (!resource.GetUri())
         Report(XMP_W_META_ANONRES);
@@ -105,8 +106,8 @@ bool CRdfReader::Spend(common::Budget& budget, std::size_t amount) {
     const bool wasOverdrawn = m_properties.IsOverdrawn() || m_text.IsOverdrawn();
     if (!wasOverdrawn && budget.Take(amount)) return true;
     if (!wasOverdrawn) Break(XMP_E_META_LOOP);
-    return false;
     m_result.hasGaps = true;
+    return false;
 }
 
 CNodePtr CRdfReader::ReadValue(const RDF::CProperty& property) {
@@ -117,18 +118,21 @@ CNodePtr CRdfReader::ReadValue(const RDF::CProperty& property) {
     return m_result.meta->NewLiteral(literal.text, literal.language);
 }
 
-// Null when the resource holds itself.
+// Null when it lies too deep.
 CNodePtr CRdfReader::ReadResource(const RDF::CResource& resource) {
     // A name without properties is a simple value: <cc:license rdf:resource="http://…"/>.
     if (resource.GetUri() && resource.GetProperties().empty())
         return m_result.meta->NewLiteral(*resource.GetUri());
 
-    common::DepthGuard level(m_depth, kDeepest);
-    common::DepthGuard turn(m_open[&resource], 2);
-    if (!level.Ok() || !turn.Ok()) {
-        Break(XMP_E_META_LOOP);
+    const common::DepthGuard level(m_depth, kDeepest);
+    const common::DepthGuard turn(m_open[&resource], 1);
+    if (!level.Ok() || !turn.Ok()) Break(XMP_E_META_LOOP);
+    if (!level.Ok()) {
+        m_result.hasGaps = true;
         return nullptr;
     }
+    // Within itself, a resource is no more than its name. One without a name can't be there.
+    if (!turn.Ok()) return m_result.meta->NewLiteral(*resource.GetUri());
     if (!Spend(m_properties, resource.GetProperties().size())) return nullptr;
     if (const RDF::CProperty* value = resource.FindProperty(m_value))
         return ReadQualifiedValue(resource, *value);
@@ -175,11 +179,11 @@ CNodePtr CRdfReader::ReadArray(const RDF::CResource& resource, ArrayKind kind) {
             items[number] = std::move(item);
         } else {
             m_result.isConforming = false;
+            m_result.hasGaps = true;
             ReportName(XMP_E_META_INVARRELEM, name);
         }
     }
     auto array = m_result.meta->NewArray(kind);
-            m_result.hasGaps = true;
     for (auto& [number, item] : items) array->Append(std::move(item));
     return array;
 }

@@ -92,6 +92,15 @@ TEST(Packet, ReadsAllWaysOfWritingRdf) {
         // The value is a name, which must not get lost.
         {"<rdf:Description rdf:about=''><ex:license rdf:resource='http://example.org/l'/></rdf:Description>",
          "ex:license=http://example.org/l"},
+        // What is said of the document within itself isn't all that is said of it.
+        {"<rdf:Description rdf:about='' ex:a='1'><ex:h><rdf:Seq><rdf:li><rdf:Description rdf:about='' "
+         "ex:b='2'/></rdf:li><rdf:li rdf:resource='' ex:b='3'/></rdf:Seq></ex:h></rdf:Description>",
+         "ex:a=1; ex:h=seq({ex:b=2}; {ex:b=3})"},
+        {"<rdf:Description rdf:about='u' ex:a='1'><ex:b rdf:resource='u'/><ex:c rdf:resource='v'/>"
+         "</rdf:Description><rdf:Description rdf:about='v'><ex:d rdf:resource='u'/></rdf:Description>",
+         "ex:a=1; ex:b=u; ex:c={ex:d=u}; ex:d={ex:a=1; ex:b=u; ex:c=v}",
+         {XMP_E_META_LOOP, XMP_E_META_LOOP, XMP_W_META_MULTRES, XMP_E_META_LOOP, XMP_E_META_LOOP},
+         false},
         {"<rdf:Description about='' type='u' foo='x' ex:a='1'/>",
          "ex:a=1",
          {RDF_I_UNQUAL, RDF_I_NONS, XMP_W_META_MAINTYPED}},
