@@ -97,7 +97,7 @@ private:
         if (const auto* builtin = dynamic_cast<const CBuiltinTypeDescription*>(&type)) {
             auto proper = ToProperValue(builtin->GetKind(), value);
             if (!proper) return nullptr;
-            if (*proper != value)
+            if (*proper != value && BSE::IsReportWanted(&literal, XMP_I_SREP_CHVAL))
                 BSE::ReportError(&literal, XMP_I_SREP_CHVAL, {{"oldvalue", value}, {"newvalue", *proper}});
             value = std::move(*proper);
         } else if (!AllowsAnyText(type)) {

@@ -47,6 +47,14 @@ TEST(Copier, TakesQualifiersAndPrefixesAlong) {
     EXPECT_EQ(copy->GetPrefix(Ns::xmpidq), "idq");
 }
 
+TEST(Repair, LeavesNoCodeBehindForAValueInAnotherSpelling) {
+    CErrorRecorder reports(BSE::ReportLevel::Warnings);
+    const auto source = ReadNotation("xmpRights:Marked=true", &reports);
+    const auto repaired = Repair(*source, GetSchemaSet(SchemaSet::Xmp2005), Unknown::Keep);
+    EXPECT_EQ(ShowNotation(*repaired), "xmpRights:Marked=True");
+    EXPECT_EQ(reports.GetLastCode(), 0u);
+}
+
 TEST(Repair, BringsValuesIntoTheFormOfTheirTypes) {
     const struct {
         const char* source;
