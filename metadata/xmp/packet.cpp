@@ -41,9 +41,12 @@ private:
     const Attribute* Find(std::string_view name) const;
     // The one attribute `name` at its place, or null.
     const Attribute* FindAt(std::string_view name, std::size_t index);
-    void Report(std::uint32_t code, std::string_view attribute, std::string_view content = {}) {
+    void Report(std::uint32_t code, std::string_view attribute) {
+        BSE::ReportError(&m_instruction, code, {{"packet", m_part}, {"attr", attribute}});
+    }
+    void ReportContent(std::uint32_t code, const Attribute& attribute) {
         BSE::ReportError(&m_instruction, code,
-                         {{"packet", m_part}, {"attr", attribute}, {"content", content}});
+                         {{"packet", m_part}, {"attr", attribute.name}, {"content", attribute.value}});
     }
 
     XML::CProcessingInstruction& m_instruction;
@@ -55,9 +58,9 @@ private:
 void CFrameReader::ReadHeader() {
     ReadAttributes();
     if (const Attribute* begin = FindAt("begin", 0); begin && begin->value != kByteOrderMark)
-        Report(begin->value.empty() ? XMP_I_PACKET_ATTRCONT : XMP_W_PACKET_ATTRCONT, "begin", begin->value);
+        ReportContent(begin->value.empty() ? XMP_I_PACKET_ATTRCONT : XMP_W_PACKET_ATTRCONT, *begin);
     if (const Attribute* id = FindAt("id", 1); id && id->value != kPacketId)
-        Report(XMP_W_PACKET_ATTRCONT, "id", id->value);
+        ReportContent(XMP_W_PACKET_ATTRCONT, *id);
     for (std::string_view required : {"id", "begin"})
         if (!Find(required)) Report(XMP_W_PACKET_ATTRMISS, required);
     for (std::string_view deprecated : {"bytes", "encoding"})
@@ -67,7 +70,7 @@ void CFrameReader::ReadHeader() {
 void CFrameReader::ReadTrailer() {
     ReadAttributes();
     const Attribute* end = FindAt("end", 0);
-    if (end && end->value != "w" && end->value != "r") Report(XMP_W_PACKET_ATTRCONT, "end", end->value);
+    if (end && end->value != "w" && end->value != "r") ReportContent(XMP_W_PACKET_ATTRCONT, *end);
     if (!Find("end")) Report(XMP_W_PACKET_ATTRMISS, "end");
 }
 

@@ -144,15 +144,6 @@ TEST(Packet, ReadsAllWaysOfWritingRdf) {
     }
 }
 
-TEST(Packet, ReportsWhatIsWrongWithTheFrame) {
-    const std::string id = "id='W5M0MpCehiHzreSzNTczkc9d'";
-    const std::string rdf = Rdf("<rdf:Description rdf:about='' ex:a='1'/>");
-    const std::string meta = "<x:xmpmeta xmlns:x='adobe:ns:meta/'>" + rdf;
-    const struct {
-        std::string packet;
-        std::vector<std::uint32_t> codes;
-    } cases[] = {
-        {Frame(rdf, "begin=\"\" " + id), {XMP_I_PACKET_ATTRCONT}},
 // Whoever relies on a packet must know whether it could say more.
 TEST(Packet, TellsWhetherAllOfItWasRead) {
     const struct {
@@ -171,6 +162,15 @@ TEST(Packet, TellsWhetherAllOfItWasRead) {
     for (const auto& [rdf, hasGaps] : cases) EXPECT_EQ(Read(Rdf(rdf)).hasGaps, hasGaps) << rdf;
 }
 
+TEST(Packet, ReportsWhatIsWrongWithTheFrame) {
+    const std::string id = "id='W5M0MpCehiHzreSzNTczkc9d'";
+    const std::string rdf = Rdf("<rdf:Description rdf:about='' ex:a='1'/>");
+    const std::string meta = "<x:xmpmeta xmlns:x='adobe:ns:meta/'>" + rdf;
+    const struct {
+        std::string packet;
+        std::vector<std::uint32_t> codes;
+    } cases[] = {
+        {Frame(rdf, "begin=\"\" " + id), {XMP_I_PACKET_ATTRCONT}},
         {Frame(rdf, "begin='x' " + id), {XMP_W_PACKET_ATTRCONT}},
         {Frame(rdf, id + " begin='\uFEFF'"), {XMP_W_PACKET_ATTRORD, XMP_W_PACKET_ATTRORD}},
         {Frame(rdf, "begin='\uFEFF'  " + id), {XMP_W_PACKET_ATTRSPACE}},
@@ -192,6 +192,10 @@ TEST(Packet, TellsWhetherAllOfItWasRead) {
         ASSERT_TRUE(result.meta) << packet;
         EXPECT_EQ(ShowNotation(*result.meta), "ex:a=1") << packet;
         EXPECT_EQ(reports.codes, codes) << packet << '\n' << testing::PrintToString(reports.texts);
+        for (const BSE::CErrorPtr& error : reports.errors) {
+            const auto* content = error->GetProperties().Find("content");
+            EXPECT_TRUE(!content || content->used) << "told behind the message: " << error->GetCode();
+        }
     }
     CErrorRecorder reports;
     EXPECT_FALSE(Read(Frame("<x/>"), &reports).isConforming);
