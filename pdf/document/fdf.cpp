@@ -109,6 +109,17 @@ CMerger::CMerger(PDF::CDocument& input, PDF::CDocument& output, CFile& file)
     if (!m_annotations.empty() && m_annotations.rbegin()->first > input.GetPageCount())
         BSE::Trace(BSE::TraceSeverity::Warning, kComponent,
                    "Annotations for pages that the document doesn't have are left out.");
+    // They promise neither the fonts and colours of PDF/A nor the structure that PDF/UA asks for.
+    const auto first = m_annotations.lower_bound(1);
+    m_endsClaims = first != m_annotations.end() && first->first <= input.GetPageCount();
+    const PDF::CVersion& version = input.GetVersion();
+    if (m_endsClaims && version.IsPDFA()) SetVersion(PDF::CVersion::OfFile(version.GetVersion()));
+}
+
+bool CMerger::CopyInfo() {
+    if (!CDocumentCopier::CopyInfo()) return false;
+    if (m_endsClaims) GetOutput().GetMetadata().DropAccessibilityClaim();
+    return true;
 }
 
 CObjectPtr CMerger::CopyAnnotation(PDF::CObjectCopier& copier, const CObjectPtr& source,

@@ -32,12 +32,14 @@ public:
 
 private:
     CMerger(PDF::CDocument& input, PDF::CDocument& output, CFile& file);
+    bool CopyInfo() override;
     void CompletePage(int number, const PDF::CObjectPtr& page) override;
     [[nodiscard]] PDF::CObjectPtr CopyAnnotation(PDF::CObjectCopier& copier, const PDF::CObjectPtr& source,
                                                  const PDF::CObjectPtr& page);
 
     CFile& m_file;
     std::map<std::int64_t, std::vector<PDF::CObjectPtr>> m_annotations; // by page, from 1
+    bool m_endsClaims = false;
 };
 
 } // namespace FDF

@@ -44,6 +44,7 @@ private:
             {"stDim", Ns::stDim},
             {"stRef", Ns::stRef},
             {"pdfaid", Ns::pdfaid},
+            {"pdfuaid", Ns::pdfuaid},
             {"pdfaExtension", Ns::pdfaExtension},
             {"pdfaSchema", Ns::pdfaSchema},
             {"pdfaProperty", Ns::pdfaProperty},

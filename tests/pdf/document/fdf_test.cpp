@@ -3,8 +3,10 @@
 #include "base/errorcodes.h"
 #include "base/streams/filestream.h"
 #include "base/unicode.h"
+#include "metadata/xmp/packet.h"
 #include "tests/errorrecorder.h"
 #include "tests/loopback.h"
+#include "tests/metadata/notation.h"
 #include "tests/pdf/core/memoryfile.h"
 
 #include <gtest/gtest.h>
@@ -96,6 +98,22 @@ TEST_F(FormData, BringsItsAnnotationsToTheDocumentThatItNames) {
     document.Close();
     ASSERT_TRUE(document.Open(stream));
     EXPECT_EQ(Describe(document.GetPage(2)), "alone link ");
+}
+
+TEST_F(FormData, EndsTheClaimsOfPagesThatItChanges) {
+    const std::string packet =
+        XMP::WritePacket(*XMP::ReadNotation("pdfaid:part=2; pdfaid:conformance=A; pdfuaid:part=1"));
+    Write("a.pdf", SpellFile({"<</Type/Catalog/Pages 2 0 R/Metadata 4 0 R>>", "<</Kids[3 0 R]>>",
+                              "<</Parent 2 0 R>>", SpellStream("/Type/Metadata/Subtype/XML", packet)}));
+    for (const int page : {0, 1}) {
+        WriteFDF({"<</F(a.pdf)/Annots[<</Subtype/Text/Page " + std::to_string(page) + ">>]>>"});
+        CDocument document;
+        ASSERT_TRUE(Open(document));
+        const bool isChanged = page == 0;
+        EXPECT_EQ(document.GetVersion().IsPDFA(), !isChanged);
+        const XMP::CMeta* xmp = document.GetMetadata().GetXMP();
+        EXPECT_EQ(xmp->GetProperty(XMP::Ns::pdfuaid, "part") != nullptr, !isChanged);
+    }
 }
 
 TEST_F(FormData, FindsItsDocumentOrSaysWhyNot) {
