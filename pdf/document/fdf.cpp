@@ -185,9 +185,27 @@ void CMerger::CompletePage(int number, const CObjectPtr& page) {
     }
 
     const CObjectPtr all = PDF::Make<PDF::CArrayObject>();
-    for (const CObjectPtr& annotation : annotations)
-        if (annotation) all.Add(annotation);
+    for (std::size_t i = 0; i < annotations.size(); ++i) {
+        if (!annotations[i]) continue;
+        all.Add(annotations[i]);
+        if (const std::u16string name = getName(annotations[i]); !name.empty()) names.try_emplace(name, i);
+    }
     page.AddEntry("Annots", all);
+
+    // Replies may answer a note that was replaced, or name it (ISO 32000-1, table 170).
+    const auto find = [&](const auto& notes, const auto& key) {
+        const auto found = notes.find(key);
+        return found == notes.end() ? CObjectPtr() : annotations[found->second];
+    };
+    for (const CObjectPtr& reply : PDF::Elements(all)) {
+        const CObjectPtr answered = reply["IRT"];
+        const CObjectPtr note = answered.IsString()
+                                    ? find(names, PDF::CTextString(answered.GetString()).GetUnicode())
+                                    : find(places, answered.GetObjNumber());
+        if (!note || note == answered || note == reply) continue;
+        reply.AddEntry("IRT", note);
+        if (reply.IsIndirect()) copies.push_back(reply.GetIndirect());
+    }
     for (const PDF::CIndirectPtr& copy : copies) copy->Store();
 }
 

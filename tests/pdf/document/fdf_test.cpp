@@ -100,6 +100,33 @@ TEST_F(FormData, BringsItsAnnotationsToTheDocumentThatItNames) {
     EXPECT_EQ(Describe(document.GetPage(2)), "alone link ");
 }
 
+TEST_F(FormData, LeadsRepliesToTheNotesThatTheyAnswer) {
+    Write("a.pdf", SpellFile({
+                       "<</Type/Catalog/Pages 2 0 R>>",
+                       "<</Kids[3 0 R]>>",
+                       "<</Parent 2 0 R/Annots[4 0 R 5 0 R 6 0 R]>>",
+                       "<</Subtype/Text/NM(one)/Contents(old)>>",
+                       "<</Subtype/Text/Contents(reply)/IRT 4 0 R>>",
+                       "<</Subtype/Text/NM(two)/Contents(kept)>>",
+                   }));
+    WriteFDF({
+        "<</F(a.pdf)/Annots[2 0 R 3 0 R 4 0 R]>>",
+        "<</Subtype/Text/Page 0/Contents(to kept)/IRT(two)>>",
+        "<</Subtype/Text/Page 0/Contents(to new)/IRT(one)>>",
+        "<</Subtype/Text/Page 0/NM(one)/Contents(new)>>",
+    });
+    CDocument document;
+    ASSERT_TRUE(Open(document));
+    std::string text;
+    for (const CObjectPtr& annotation : Elements(document.GetPage(1).GetObject()["Annots"])) {
+        text += std::string(annotation["Contents"].GetString().GetBytes());
+        if (const CObjectPtr note = annotation["IRT"])
+            text += " -> " + std::string(note["Contents"].GetString().GetBytes());
+        text += "; ";
+    }
+    EXPECT_EQ(text, "new; reply -> new; kept; to kept -> kept; to new -> new; ");
+}
+
 TEST_F(FormData, EndsTheClaimsOfPagesThatItChanges) {
     const std::string packet =
         XMP::WritePacket(*XMP::ReadNotation("pdfaid:part=2; pdfaid:conformance=A; pdfuaid:part=1"));
