@@ -39,13 +39,18 @@ CCharacterCode CCodeMap::ReadCode(std::string_view text) const {
 }
 
 std::optional<std::uint16_t> CCodeMap::GetCID(CCharacterCode code) const {
+    if (const auto cid = FindOwnCID(code)) return cid;
+    for (const CCodeMap* map = this; map; map = map->parent.get())
+        for (const auto& [length, first, last, cid] : map->undefined)
+            if (length == code.length && first <= code.value && code.value <= last) return cid;
+    return std::nullopt;
+}
+
+std::optional<std::uint16_t> CCodeMap::FindOwnCID(CCharacterCode code) const {
     if (code.length < 1 || code.length > kLongestCode) return std::nullopt;
     for (const CCodeMap* map = this; map; map = map->parent.get())
         if (const auto cid = map->cids[code.length - 1].Lookup(code.value))
             return static_cast<std::uint16_t>(*cid);
-    for (const CCodeMap* map = this; map; map = map->parent.get())
-        for (const auto& [length, first, last, cid] : map->undefined)
-            if (length == code.length && first <= code.value && code.value <= last) return cid;
     return std::nullopt;
 }
 

@@ -55,6 +55,8 @@ struct CCodeMap {
     // skipped as far as readers do (ISO 32000-1, 9.7.6.3).
     [[nodiscard]] CCharacterCode ReadCode(std::string_view text) const;
     [[nodiscard]] std::optional<std::uint16_t> GetCID(CCharacterCode code) const;
+    // False for codes of undefined ranges, too.
+    [[nodiscard]] bool HasCharacter(CCharacterCode code) const { return FindOwnCID(code).has_value(); }
     [[nodiscard]] std::optional<CCharacterCode> FindCode(std::uint16_t cid) const;
     // 1 or 2 when all codes are that long, else 0.
     [[nodiscard]] int GetCodeLength() const;
@@ -64,6 +66,7 @@ struct CCodeMap {
     [[nodiscard]] std::uint32_t GetCIDCount() const;
 
 private:
+    [[nodiscard]] std::optional<std::uint16_t> FindOwnCID(CCharacterCode code) const;
     [[nodiscard]] const std::vector<CCodeSpace>& GetCodeSpaces() const;
     [[nodiscard]] bool IsEmpty() const;
 };

@@ -141,6 +141,7 @@ CCMapEncoding::CCMapEncoding(std::string_view name) : m_map(FindPredefinedCMap(n
     if (!m_map) {
         BSE::Trace(BSE::TraceSeverity::Error, "Font Encoding", "Unknown encoding %s.", name);
         m_map = FindPredefinedCMap("Identity-H");
+        m_isKnown = false;
     }
     SetOrdering(m_map->ordering);
 }

@@ -11,7 +11,8 @@ namespace PDF {
 
 class CCMapEncoding final : public CEncoding {
 public:
-    // A predefined CMap with its character collection; Identity-H when the name is unknown.
+    // A predefined CMap with its character collection. One that isn't known falls into codes like Identity-H,
+    // but has CIDs for none of them.
     explicit CCMapEncoding(std::string_view name);
     // An embedded CMap, null when it can't be read. Its collection is that of the font, by SetOrdering.
     explicit CCMapEncoding(std::shared_ptr<const CCodeMap> map);
@@ -31,8 +32,9 @@ public:
         return m_map->ReadCode(text);
     }
     [[nodiscard]] std::optional<std::uint16_t> GetCID(CCharacterCode code) const override {
-        return m_map->GetCID(code);
+        return m_isKnown ? m_map->GetCID(code) : std::nullopt;
     }
+    [[nodiscard]] bool HasCharacter(CCharacterCode code) const override { return m_map->HasCharacter(code); }
     [[nodiscard]] std::string GetBytes(std::uint16_t cid) const override;
     [[nodiscard]] int GetCodeLength() const override { return m_map->GetCodeLength(); }
     [[nodiscard]] std::uint32_t GetCodeCount() const override;
@@ -41,6 +43,7 @@ public:
 
 private:
     std::shared_ptr<const CCodeMap> m_map;
+    bool m_isKnown = true;
     const CCJKOrdering* m_ordering = nullptr;
 };
 

@@ -68,6 +68,8 @@ public:
     // Nothing when the code isn't mapped. Then nobody can tell which glyph a reader shows, and all of the
     // font must be kept.
     [[nodiscard]] virtual std::optional<std::uint16_t> GetCID(CCharacterCode code) const;
+    // False for codes that share their CID with all others that mean nothing.
+    [[nodiscard]] virtual bool HasCharacter(CCharacterCode) const { return true; }
     // The bytes that select a CID, empty when none do.
     [[nodiscard]] virtual std::string GetBytes(std::uint16_t cid) const;
     // 1 or 2 when all codes are that long, else 0.

@@ -269,6 +269,8 @@ void CFont::MarkUsedText(std::string_view text) {
         MarkUsedCode(GetCode(code));
         // Character collections grow, and readers disagree on what counts as a mapping in the CMaps of files.
         if (!GetEncoding()->GetCID(code)) SetAllCodesUsed();
+        // Some readers know no CID for codes without a character, and show the first one.
+        if (!GetEncoding()->HasCharacter(code)) MarkUsedCode(0);
     }
 }
 

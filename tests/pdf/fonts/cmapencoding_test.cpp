@@ -127,7 +127,7 @@ TEST(CMapEncodings, CutStringsIntoCodes) {
         {"UniJIS-UTF16-H", "\xD8\x40\xDC\x0B"sv, 4, 13839}, // a surrogate pair
         {"GBK2K-H", "\x81\x30\x81\x30"sv, 4, -1},
         {"ETHK-B5-V", "\xA1\x4B"sv, 2, 13646},
-        {"Foo-H", "\x12\x34"sv, 2, 0x1234},
+        {"Foo-H", "\x12\x34"sv, 2, -1},
     };
     for (const auto& [name, text, length, cid] : cases) {
         const CCMapEncoding encoding(name);

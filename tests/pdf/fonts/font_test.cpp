@@ -250,9 +250,18 @@ TEST_F(Fonts, RememberTheCodesOfShownText) {
     EXPECT_TRUE(composite->GetUsedCodes().at(34));
     EXPECT_EQ(composite->GetWidths().size(), 35u);
     EXPECT_FALSE(composite->AreAllCodesUsed());
+    EXPECT_FALSE(composite->GetUsedCodes()[0]);
+    composite->MarkUsedText({"\0\t", 2}); // CID 1 for those who know it, and 0 for others
+    EXPECT_TRUE(composite->GetUsedCodes()[0] && composite->GetUsedCodes()[1]);
+    EXPECT_FALSE(composite->AreAllCodesUsed());
     composite->MarkUsedText("\x32\xFF"); // a character that is younger than our Japan1
     EXPECT_TRUE(composite->AreAllCodesUsed());
     EXPECT_FALSE(composite->MarkUsedGlyphs());
+
+    CFont* unknown =
+        fonts.Get(MakeEmbeddedFont("<</Subtype/Type0/Encoding/Unheard-H>>", "<</Subtype/CIDFontType2>>"));
+    unknown->MarkUsedText({"\0A", 2});
+    EXPECT_TRUE(unknown->AreAllCodesUsed());
 
     // Some readers take these for CIDs.
     const CObjectPtr font = MakeEmbeddedFont("<</Subtype/Type0>>", "<</Subtype/CIDFontType2>>");
