@@ -28,6 +28,7 @@ enum FontFileMark : std::uint32_t {
     kUntouchable = 0x100,  // all fonts must keep the streams that they had
     kConverted = 0x200,    // to the Compact Font Format
     kUnwrapped = 0x400,    // its stream has it wrapped as OpenType until it is written
+    kStaysType1 = 0x800,   // see ShowsMoreAsCFF
 };
 
 } // namespace PDF

@@ -234,6 +234,9 @@ void CFontPass::MergePrograms() {
 }
 
 void CFontPass::WritePrograms() {
+    if (m_options.convertToCFF)
+        for (CFont* font : m_fonts)
+            if (ShowsMoreAsCFF(*font)) font->GetFontFile()->marks |= kStaysType1;
     // The program gets the name of a font that uses it.
     for (const CFont* font : m_fonts)
         if (const CFontFile* file = font->GetFontFile(); file && (file->marks & kChanged) != 0)
@@ -248,7 +251,7 @@ void CFontPass::WritePrograms() {
 void CFontPass::WriteFile(CFontFile& file) {
     if ((file.marks & kUntouchable) != 0) return;
     const bool isNeeded = (file.marks & kMergedProgram) != 0;
-    if (m_options.convertToCFF && ConvertToCFF(file, !isNeeded)) {
+    if (m_options.convertToCFF && (file.marks & kStaysType1) == 0 && ConvertToCFF(file, !isNeeded)) {
         file.marks |= kConverted;
         return;
     }

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bitset>
 #include <map>
 #include <set>
 #include <utility>
@@ -67,17 +68,43 @@ CBlanks FindBlanks(CFont& font) {
     CBlanks blanks{&font, {}};
     const auto glyphs = font.GetGlyphMap();
     for (std::uint32_t code = 0; code < glyphs.size(); ++code)
-        if (glyphs[code] == kNoGlyph && font.GetUsedCodes()[code]) blanks.codes.push_back(code);
+        if ((glyphs[code] == kNoGlyph || glyphs[code] == 0) && font.GetUsedCodes()[code])
+            blanks.codes.push_back(code);
     return blanks;
 }
 
-// A soft hyphen, for one, that a subset lacks must not appear because another subset has it.
+bool IsShown(std::uint16_t glyph, const CFontProgram& program) {
+    return glyph != kNoGlyph && glyph != 0 && program.HasOutline(glyph);
+}
+
+// The codes that the encoding in the program leaves to StandardEncoding, as one reader has it for compact
+// programs, and that show something then.
+std::bitset<256> FindFilledGaps(const CBlanks& blanks, const CFontProgram& program) {
+    std::bitset<256> codes;
+    const CObjectPtr encoding = blanks.font->GetObject()["Encoding"];
+    if (blanks.codes.empty() || blanks.font->IsComposite() || encoding.IsName() ||
+        encoding["BaseEncoding"].IsName())
+        return codes;
+    const auto names = CSimpleEncoding::GetShared(GlyphEncoding::Standard).GetGlyphNames();
+    const auto standard = program.GetCodeGlyphMap(names.size(), false, names);
+    const auto glyphs = blanks.font->GetGlyphMap();
+    for (const std::uint32_t code : blanks.codes)
+        codes[code] = glyphs[code] == 0 && IsShown(standard[code], program);
+    return codes;
+}
+
+// A soft hyphen, for one, that a subset lacks must not appear because another subset has it, nor what only
+// the encoding of the other one has under a code.
 bool FillsBlanks(const std::vector<CBlanks>& blanks, const CFontProgram& program) {
     return std::ranges::any_of(blanks, [&program](const CBlanks& of) {
         const auto glyphs = of.font->MakeGlyphMap(program, of.codes.back() + 1);
-        return std::ranges::any_of(of.codes, [&](std::uint32_t code) {
-            return glyphs[code] != kNoGlyph && glyphs[code] != 0 && program.HasOutline(glyphs[code]);
+        const auto encoded =
+            of.font->IsComposite() ? std::array<std::uint16_t, 256>() : program.GetEncodedGlyphs();
+        const bool isFilled = std::ranges::any_of(of.codes, [&](std::uint32_t code) {
+            return IsShown(glyphs[code], program) || (code < 256 && IsShown(encoded[code], program));
         });
+        if (isFilled || program.GetOutlineFormat() != OutlineFormat::CFF) return isFilled;
+        return (FindFilledGaps(of, program) & ~FindFilledGaps(of, *of.font->GetProgram())).any();
     });
 }
 
@@ -100,6 +127,12 @@ bool Merge(CFont& font, CFont& other, TBlanks& blanks) {
 }
 
 } // namespace
+
+bool ShowsMoreAsCFF(CFont& font) {
+    const CFontProgram* program = font.GetProgram();
+    return program && program->GetOutlineFormat() == OutlineFormat::Type1 &&
+           FindFilledGaps(FindBlanks(font), *program).any();
+}
 
 std::vector<CMergedProgram> MergeFontPrograms(std::span<CFont* const> fonts) {
     // One font speaks for all that use a program.

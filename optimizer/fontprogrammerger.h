@@ -17,4 +17,8 @@ struct CMergedProgram {
 // the streams aren't changed yet. Programs that are used in different ways stay apart.
 [[nodiscard]] std::vector<CMergedProgram> MergeFontPrograms(std::span<CFont* const> fonts);
 
+// Of a font with a Type 1 program: whether some reader would show letters where text was blank, once the
+// program is a compact one.
+[[nodiscard]] bool ShowsMoreAsCFF(CFont& font);
+
 } // namespace PDF

@@ -34,8 +34,7 @@ std::string MakeProgram(char code = 'A', const std::string& glyph = "A", int wid
     return std::string(program->data.begin(), program->data.end());
 }
 
-std::vector<std::uint8_t> MakeNamedCompactProgram() {
-    const std::string type1 = MakeProgram();
+std::vector<std::uint8_t> MakeNamedCompactProgram(const std::string& type1 = MakeProgram()) {
     return CFontProgram::Create({reinterpret_cast<const std::uint8_t*>(type1.data()), type1.size()})
         ->ConvertToCFF()
         ->Write()
@@ -438,6 +437,39 @@ TEST(FontPass, MakesOneProgramOfTwoSubsets) {
                                .otherProgram = MakeProgram('A', "A", 90, {".notdef", "A", "B", "x"})}));
     EXPECT_EQ(blank.Save({&COptions::subsetFonts, &COptions::mergeEmbeddedFonts}),
               (TFonts{"+Own FontFile .notdef A B C", "+Own FontFile .notdef A"}));
+
+    // Under a space that its encoding lacks, the other one has an x.
+    CSaver gap(MakeDocument({.content = "BT /F 9 Tf (A A) Tj /G 9 Tf (A A) Tj ET",
+                             .encoding = "",
+                             .otherProgram = MakeProgram(' ', "x")}));
+    EXPECT_EQ(gap.Save({&COptions::subsetFonts, &COptions::mergeEmbeddedFonts}),
+              (TFonts{"+Own FontFile .notdef A", "+Own FontFile .notdef A x"}));
+}
+
+// One reader shows the B of the program under a code that the encoding lacks, but only in compact programs.
+TEST(FontPass, LeavesGapsInEncodingsBlank) {
+    const std::string program = MakeProgram('B', ".notdef");
+    const auto save = [&](const std::string& content, const std::string& encoding) {
+        CSaver saver(MakeDocument({.content = content, .encoding = encoding, .program = program}));
+        return saver.Save({&COptions::convertToCFF})[0];
+    };
+    const std::string gap = "BT /F 9 Tf (AB) Tj ET";
+    EXPECT_EQ(save(gap, ""), "Own FontFile .notdef A B C x");
+    EXPECT_EQ(save(gap, "/Encoding/WinAnsiEncoding"), "Own FontFile3 .notdef A B C x");
+    EXPECT_EQ(save("BT /F 9 Tf (AC) Tj ET", ""), "Own FontFile3 .notdef A B C x");
+
+    // That B must not come from another subset either.
+    const auto compact = [](const std::string& type1) {
+        const std::vector<std::uint8_t> data = MakeNamedCompactProgram(type1);
+        return std::string(data.begin(), data.end());
+    };
+    CSaver subsets(MakeDocument({.content = gap + " BT /G 9 Tf (AC) Tj ET",
+                                 .encoding = "",
+                                 .program = compact(MakeProgram('A', "A", 90, {".notdef", "A", "C"})),
+                                 .otherProgram = compact(program),
+                                 .programEntries = "/Subtype/Type1C"}));
+    EXPECT_EQ(subsets.Save({&COptions::mergeEmbeddedFonts}),
+              (TFonts{"Own FontFile3 .notdef A C", "Own FontFile3 .notdef A B C x"}));
 }
 
 TEST(FontPass, TracesWhichProgramsWentIntoOthers) {
