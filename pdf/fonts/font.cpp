@@ -52,6 +52,12 @@ bool HasSymbolTable(const CFontProgram* program) {
     return trueType && trueType->HasCMap(3, 0);
 }
 
+// Of the tables that codes of simple fonts are looked up in.
+bool HasMacintoshTableAlone(const CFontProgram* program) {
+    const auto* trueType = dynamic_cast<const CFontProgramTrueType*>(program);
+    return trueType && trueType->HasCMap(1, 0) && !trueType->HasCMap(3, 0) && !trueType->HasCMap(3, 1);
+}
+
 // Readers that miss a glyph in a program take another one of the same character, such as "Omega" for "Ohm",
 // or what the code shows without an encoding, on Windows, or on the Macintosh, which has more characters than
 // our encoding of that name.
@@ -296,7 +302,7 @@ bool CFont::IsEncodingDisputed() const {
     const CObjectPtr encoding = GetObject()["Encoding"];
     const CObjectPtr base = encoding.IsName() ? encoding : encoding["BaseEncoding"];
     if (!base.IsName("WinAnsiEncoding") && !base.IsName("MacRomanEncoding")) return true;
-    if (IsSymbolic()) return !encoding.IsName();
+    if (IsSymbolic()) return !encoding.IsName() || HasMacintoshTableAlone(GetProgram());
     if (HasFlag(kNonsymbolic)) return false;
     return !encoding.IsName("WinAnsiEncoding") || HasSymbolTable(GetProgram());
 }

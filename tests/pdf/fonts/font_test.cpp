@@ -344,6 +344,8 @@ TEST_F(Fonts, MarkWhatAnyReaderShows) {
         // Characters that the Macintosh has and the encoding hasn't, and the reverse.
         {make().Map(3, 1, {{0x2264, 1}}), mac, 32, "\xB2", {false, true, false}, kUsedBySimple},
         {make().Map(1, 0, {{0xDB, 1}}), windows, 32, "\xA4", {false, true, false}, kUsedBySimple},
+        // A named encoding in a font of symbols, which some readers heed.
+        {make().Map(1, 0, {{0x80, 1}, {0xDB, 2}}), windows, 4, "\x80", {false, true, true}, both},
         // Flags against the encoding.
         {make().Map(3, 1, {{0xC4, 1}, {0x192, 2}}), mac, 4, "\xC4", {false, true, true}, both},
     };
