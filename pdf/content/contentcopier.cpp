@@ -62,6 +62,16 @@ void CContentCopier::CopyProperties(COperands properties) {
         UseResource(Properties, properties[0].text);
 }
 
+void CContentCopier::RestoreGraphicsState() {
+    m_generator->RestoreGraphicsState();
+    m_generator->SetScale(GetState().ctm);
+}
+
+void CContentCopier::ConcatMatrix(const BSE::CTransformMatrix& matrix) {
+    m_generator->ConcatMatrix(matrix);
+    m_generator->SetScale(GetState().ctm);
+}
+
 void CContentCopier::SetExtGState(std::string_view name) {
     UseResource(ExtGState, name);
     m_generator->SetExtGState(name, GetContext().resources.GetExtGState(name));

@@ -35,8 +35,8 @@ public:
 
 protected:
     void SaveGraphicsState() override { m_generator->SaveGraphicsState(); }
-    void RestoreGraphicsState() override { m_generator->RestoreGraphicsState(); }
-    void ConcatMatrix(const BSE::CTransformMatrix& matrix) override { m_generator->ConcatMatrix(matrix); }
+    void RestoreGraphicsState() override;
+    void ConcatMatrix(const BSE::CTransformMatrix& matrix) override;
     void SetLineWidth(double width) override { m_generator->SetLineWidth(width); }
     void SetLineCap(int cap) override { m_generator->SetLineCap(cap); }
     void SetLineJoin(int join) override { m_generator->SetLineJoin(join); }

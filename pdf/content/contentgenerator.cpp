@@ -2,6 +2,7 @@
 
 #include "base/numbertext.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstring>
@@ -17,6 +18,7 @@ constexpr double kNothing = 1e-10;
 // From here on six digits leave fewer than two behind the point.
 constexpr double kLarge = 10000;
 constexpr double kLargest = 1e15;
+constexpr int kLeastDecimals = 2;
 
 // Takes the zero away that stands in front of a point.
 char* DropZero(char* number, char* end) {
@@ -49,24 +51,36 @@ char* SpellNumber(double value, char* to) {
     return DropZero(to, to + BSE::DoubleToText(value, to, kNumberSize).size());
 }
 
-// Matrices multiply the errors of their numbers: by each other, and by whatever they are applied to. There is
-// content that moves on by thousands of them.
-char* SpellExactly(double value, char* to) {
-    constexpr int digits = 8;
-    constexpr int leastDecimals = 6;
-    const double size = std::fabs(value);
-    if (size < kNothing || size >= kLargest || value == std::trunc(value)) return SpellNumber(value, to);
-    const int exponent = static_cast<int>(std::floor(std::log10(size)));
-    const int decimals = std::max(digits - 1 - exponent, leastDecimals);
+// For a number that isn't 0.
+char* SpellDecimals(double value, int decimals, char* to) {
     char* end = std::to_chars(to, to + kNumberSize, value, std::chars_format::fixed, decimals).ptr;
     while (end[-1] == '0') --end;
     if (end[-1] == '.') --end;
     return DropZero(to, end);
 }
 
+// With six digits, or more where these leave too few behind the point.
+char* SpellPlace(double value, int leastDecimals, char* to) {
+    const double size = std::fabs(value);
+    const bool needsMore =
+        leastDecimals > kLeastDecimals && size >= std::pow(10, 6 - leastDecimals) && size < kLargest;
+    return needsMore ? SpellDecimals(value, leastDecimals, to) : SpellNumber(value, to);
+}
+
+// Matrices multiply the errors of their numbers: by each other, and by whatever they are applied to. There is
+// content that moves on by thousands of them.
+char* SpellExactly(double value, int leastDecimals, char* to) {
+    constexpr int digits = 8;
+    const double size = std::fabs(value);
+    if (size < kNothing || size >= kLargest || value == std::trunc(value)) return SpellNumber(value, to);
+    const int exponent = static_cast<int>(std::floor(std::log10(size)));
+    return SpellDecimals(value, std::max({digits - 1 - exponent, 6, leastDecimals}), to);
+}
+
 constexpr std::size_t kLineSize = 6 * (kNumberSize + 1);
 
-std::string_view SpellAll(std::initializer_list<double> numbers, char* (*spell)(double, char*),
+template <typename Spell>
+std::string_view SpellAll(std::initializer_list<double> numbers, const Spell& spell,
                           char (&line)[kLineSize]) {
     char* end = line;
     for (const double number : numbers) {
@@ -90,10 +104,18 @@ void CContentGenerator::Write(std::initializer_list<double> numbers, std::string
     WriteOperator(operation);
 }
 
+void CContentGenerator::WritePlaces(std::initializer_list<double> numbers, std::string_view operation) {
+    char line[kLineSize];
+    const auto spell = [this](double number, char* to) { return SpellPlace(number, m_leastDecimals, to); };
+    GetOutput().WriteString(SpellAll(numbers, spell, line));
+    WriteOperator(operation);
+}
+
 void CContentGenerator::WriteMatrix(const BSE::CTransformMatrix& matrix, std::string_view operation) {
     char line[kLineSize];
+    const auto spell = [this](double number, char* to) { return SpellExactly(number, m_leastDecimals, to); };
     GetOutput().WriteString(
-        SpellAll({matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f}, SpellExactly, line));
+        SpellAll({matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f}, spell, line));
     WriteOperator(operation);
 }
 
@@ -103,10 +125,10 @@ void CContentGenerator::Write(std::string_view name, std::string_view operation)
     WriteOperator(operation);
 }
 
-double CContentGenerator::ReadBack(double value) {
+double CContentGenerator::ReadBack(double value) const {
     char text[kNumberSize];
     double number = 0;
-    std::from_chars(text, SpellNumber(value, text), number);
+    std::from_chars(text, SpellPlace(value, m_leastDecimals, text), number);
     return number;
 }
 
@@ -132,6 +154,14 @@ void CContentGenerator::WriteText(std::string_view text) {
 
 void CContentGenerator::LeaveText() {
     if (!m_keepsTextObjects) EndText();
+}
+
+// As many digits as keep a place where it is to a twentieth of a unit of the page.
+void CContentGenerator::SetScale(const BSE::CTransformMatrix& matrix) {
+    constexpr double largest = 1e12;
+    const double scale = std::max(std::hypot(matrix.a, matrix.b), std::hypot(matrix.c, matrix.d));
+    m_leastDecimals = kLeastDecimals;
+    if (scale >= 10) m_leastDecimals += static_cast<int>(std::log10(std::min(scale, largest)));
 }
 
 void CContentGenerator::SaveGraphicsState() {
@@ -195,20 +225,20 @@ void CContentGenerator::WriteClose() {
 
 void CContentGenerator::MoveTo(double x, double y) {
     StartSubpath();
-    Write({x, y}, "m");
+    WritePlaces({x, y}, "m");
     m_currentPoint = {x, y};
 }
 
 void CContentGenerator::Rectangle(double x, double y, double width, double height) {
     StartSubpath();
-    Write({x, y, width, height}, "re");
+    WritePlaces({x, y, width, height}, "re");
     m_currentPoint = {x, y};
 }
 
 bool CContentGenerator::LineTo(double x, double y) {
     if (!m_isPathOpen) return false;
     StartSubpath();
-    Write({x, y}, "l");
+    WritePlaces({x, y}, "l");
     m_currentPoint = {x, y};
     return true;
 }
@@ -217,11 +247,11 @@ bool CContentGenerator::CurveTo(double x1, double y1, double x2, double y2, doub
     if (!m_isPathOpen) return false;
     StartSubpath();
     if (x1 == m_currentPoint.x && y1 == m_currentPoint.y)
-        Write({x2, y2, x3, y3}, "v");
+        WritePlaces({x2, y2, x3, y3}, "v");
     else if (x2 == x3 && y2 == y3)
-        Write({x1, y1, x3, y3}, "y");
+        WritePlaces({x1, y1, x3, y3}, "y");
     else
-        Write({x1, y1, x2, y2, x3, y3}, "c");
+        WritePlaces({x1, y1, x2, y2, x3, y3}, "c");
     m_currentPoint = {x3, y3};
     return true;
 }

@@ -17,7 +17,7 @@ namespace PDF {
 // inside a path or a text object ends it first.
 //
 // Numbers are written with six digits, those of matrices with eight, and never with fewer than two behind the
-// point.
+// point. Places get more where SetScale asks for them.
 //
 // Finish, and look at its answer, before the target is used.
 class CContentGenerator : public CGenerator {
@@ -27,6 +27,8 @@ public:
     // Text objects begin and end only where the caller says so. For content that is written again: after
     // text that a path interrupts, only the reader knows where the next text goes.
     void KeepTextObjects() { m_keepsTextObjects = true; }
+    // From here on the page shows what is written through this matrix. Maps may be drawn in degrees.
+    void SetScale(const BSE::CTransformMatrix& matrix);
 
     void SaveGraphicsState();
     void RestoreGraphicsState();
@@ -75,9 +77,9 @@ public:
     void SetTextRenderingMode(int mode) { Write({static_cast<double>(mode)}, "Tr"); }
     void SetTextRise(double rise) { Write({rise}, "Ts"); }
     void SetTextMatrix(const BSE::CTransformMatrix& matrix);
-    void MoveText(double x, double y) { Write({x, y}, "Td"); }
+    void MoveText(double x, double y) { WritePlaces({x, y}, "Td"); }
     // With TD the distance down becomes the leading; T* goes down by it.
-    void MoveTextSettingLeading(double x, double y) { Write({x, y}, "TD"); }
+    void MoveTextSettingLeading(double x, double y) { WritePlaces({x, y}, "TD"); }
     void MoveToNextLine() { WriteOperator("T*"); }
     // Both write nothing outside a text object.
     void ShowString(std::string_view text);
@@ -98,12 +100,13 @@ protected:
     void LeaveText();
     void WriteColor(const CColorValue& color, std::string_view pattern, std::string_view operation);
 
-    // What a reader gets for the number.
-    [[nodiscard]] static double ReadBack(double value);
+    // What a reader gets for the number of a place.
+    [[nodiscard]] double ReadBack(double value) const;
 
 private:
     void WriteOperator(std::string_view operation);
     void Write(std::initializer_list<double> numbers, std::string_view operation);
+    void WritePlaces(std::initializer_list<double> numbers, std::string_view operation);
     void Write(std::string_view name, std::string_view operation);
     void WriteMatrix(const BSE::CTransformMatrix& matrix, std::string_view operation);
     void WriteNumber(double value);
@@ -115,6 +118,7 @@ private:
     bool Paint(std::string_view operation);
     [[nodiscard]] bool CanShowText() const { return m_isTextOpen || m_keepsTextObjects; }
 
+    int m_leastDecimals = 2; // of places
     BSE::CPoint m_currentPoint;
     bool m_keepsTextObjects = false;
     bool m_fillsEvenOdd = false;

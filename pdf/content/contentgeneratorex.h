@@ -27,6 +27,7 @@ public:
     // written, and what it sets always.
     void ResetStates();
     using CContentGenerator::KeepTextObjects;
+    using CContentGenerator::SetScale;
 
     void SaveGraphicsState();
     void RestoreGraphicsState();

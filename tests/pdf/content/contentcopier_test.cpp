@@ -69,6 +69,11 @@ TEST(ContentCopier, WritesTheSamePicture) {
          "/Span<</MCID 3/L(x)/A[1 .5/N]>>BDC /Artifact BMC EMC /T/Pr0 DP EMC "},
         {"BI /W 2 /H 2 /BPC 8 /CS /G /I true ID abEI EI 0 0 m 1 1 l S",
          "BI /W 2\n/H 2\n/BPC 8\n/CS /G\n/I true\nID abEI\nEI 0 0 m 1 1 l S \n"},
+        // A map in degrees.
+        {"q 40000 0 0 40000 -462630 -1925310 cm 11.5674123 48.134 m 11.567 48.1390004 l S "
+         "BT 11.5674 48.1344 Td (a) Tj ET Q 11.5674123 1234.5678 m 1 1 l S",
+         "q 40000 0 0 40000 -462630 -1925310 cm 11.567412 48.134 m 11.567 48.139 l S "
+         "BT 11.5674 48.1344 Td (a)Tj ET Q 11.5674 1234.57 m 1 1 l S "},
         {"/Fm0 Do /Sh0 sh Qq 1 0 0 rg 0 0 9 9 re f*", "/Fm0 Do /Sh0 sh 1 0 0 rg 0 0 9 9 re f* "},
     };
     const std::string_view resources =
