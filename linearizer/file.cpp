@@ -192,6 +192,7 @@ std::uint32_t PDFile::AddObject(const PDObj& origin, PDValue value) {
     return GetSize() - 1;
 }
 
+// False when some of them can't be read: what they tell is found only by looking for the objects themselves.
 bool PDFile::ReadSections() {
     const std::size_t start = m_bytes.rfind("startxref");
     if (start == m_bytes.npos) return false;
@@ -199,9 +200,10 @@ bool PDFile::ReadSections() {
     std::unordered_set<std::uint64_t> visited;
     for (std::uint64_t next = first.value_or(0); next != 0 && visited.insert(next).second;) {
         const PDValue trailer = ReadSection(next);
-        if (!trailer.IsDictionary()) break;
+        const PDValue& previous = trailer["Prev"];
+        if (!trailer.IsDictionary() || (previous && previous.GetType() != PDType::Integer)) return false;
         TakeTrailer(trailer);
-        next = static_cast<std::uint64_t>(std::max<std::int64_t>(trailer["Prev"].GetInteger(), 0));
+        next = static_cast<std::uint64_t>(std::max<std::int64_t>(previous.GetInteger(), 0));
     }
     return GetRoot() != 0;
 }
@@ -240,7 +242,7 @@ PDValue PDFile::ReadTable(std::size_t position) {
         for (std::uint64_t i = 0; i < *count; ++i, ++*number) {
             const auto offset = parser.ParseNumber();
             const auto generation = offset ? parser.ParseNumber() : std::nullopt;
-            if (!generation) break; // fewer rows than announced
+            if (!generation) return {}; // fewer rows than announced
             // A table that starts one too high shows by the head of the free list, which is object 0.
             if (i == 0 && *number == 1 && *offset == 0 && *generation == 65535) *number = 0;
             if (parser.SkipWord("n"))

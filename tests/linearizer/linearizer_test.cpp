@@ -359,7 +359,16 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
                SpellStream("/Type/ObjStm/N 42 0 R/First 43 0 R/Filter " + filter, digits) +
                "\nendobj\n42 0 obj\n1\nendobj\n43 0 obj\n4\nendobj\n44 0 obj\n/AHx\nendobj\n";
     };
+    const std::size_t lastRow = whole.find("trailer") - 20;
+    const std::string update = whole + "23 0 obj\n" + std::to_string(whole.find("xref\n")) + "\nendobj\n";
+    const auto refer = [&](const std::string& previous) {
+        return update + "xref\n0 0\ntrailer\n<</Size 24/Root 1 0 R/Prev " + previous + ">>\nstartxref\n" +
+               std::to_string(update.size()) + "\n%%EOF\n";
+    };
     const std::pair<const char*, std::string> cases[] = {
+        {"fewer rows than announced", whole.substr(0, lastRow - 11 * 20) + whole.substr(lastRow + 20)},
+        {"an older section named by a reference", refer("23 0 R")},
+        {"an older section that isn't there", refer("17")},
         {"encrypted object streams without cross-references", packed.substr(0, packed.rfind("startxref"))},
         {"an object stream that replaces an older one", updated},
         {"an object stream described in other objects", pack("[44 0 R]")},
