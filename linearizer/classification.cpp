@@ -94,10 +94,11 @@ void PDLInput::AddNode(const PDObj& object, std::size_t parent) {
     node.parent = parent;
     for (const PDEntry& entry : object.value.GetEntries()) {
         // ISO 32000-1, 7.7.3.4.
-        if (Contains({"Resources", "MediaBox", "CropBox", "Rotate"}, entry.key))
-            node.attributes.push_back({entry.key, ShareValue(object, entry.value)});
-        else if (!Contains({"Type", "Parent", "Kids", "Count"}, entry.key))
+        if (Contains({"Resources", "MediaBox", "CropBox", "Rotate"}, entry.key)) {
+            if (!IsNull(entry.value)) node.attributes.push_back({entry.key, ShareValue(object, entry.value)});
+        } else if (!Contains({"Type", "Parent", "Kids", "Count"}, entry.key)) {
             node.ownEntries.push_back(entry);
+        }
     }
     if (!m_nodes.empty()) {
         for (const PDEntry& entry : m_nodes[parent].attributes)
@@ -105,6 +106,12 @@ void PDLInput::AddNode(const PDObj& object, std::size_t parent) {
         m_nodes[parent].kids.push_back(PDValue::Reference(node.number));
     }
     m_nodes.push_back(std::move(node));
+}
+
+// Such an entry doesn't keep a page from inheriting another one.
+bool PDLInput::IsNull(const PDValue& value) {
+    const PDValue& resolved = Resolve(value);
+    return !resolved || resolved.IsNull();
 }
 
 // What goes to many pages and may be large becomes an object of its own.
@@ -138,7 +145,11 @@ void PDLInput::AddPage(const PDObj& object, std::size_t parent) {
         if (entry.key != "Parent")
             entries.push_back({entry.key, entry.key == "Type" ? PDValue::Name("Page") : entry.value});
     const auto add = [&](std::string_view key, const PDValue& value) {
-        if (value && !HasKey(entries, key)) entries.push_back({key, value});
+        const auto known = std::ranges::find(entries, key, &PDEntry::key);
+        if (known == entries.end())
+            entries.push_back({key, value});
+        else if (IsNull(known->value))
+            known->value = value;
     };
     add("Type", PDValue::Name("Page"));
     entries.push_back({"Parent", PDValue::Reference(m_nodes[parent].number)});

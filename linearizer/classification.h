@@ -102,6 +102,7 @@ private:
     void AddNode(const PDObj& object, std::size_t parent);
     void AddPage(const PDObj& object, std::size_t parent);
     void WriteNodes();
+    [[nodiscard]] bool IsNull(const PDValue& value);
     [[nodiscard]] PDValue ShareValue(const PDObj& origin, const PDValue& value);
     std::uint32_t NewObject(const PDObj& origin, const PDValue& value);
 

@@ -81,8 +81,7 @@ BSE::EncryptDictionary PDFile::ReadEncryption() {
     BSE::EncryptDictionary dictionary;
     const auto getText = [this](const PDValue& value) { return std::string(Resolve(value).GetText()); };
     const auto readName = [&](std::string_view key, auto& to) {
-        const PDValue& value = m_encrypt[key];
-        if (value && value.GetType() != PDType::Token) to = getText(value); // null is as good as none
+        if (const PDValue& value = m_encrypt[key]) to = getText(value);
     };
     const auto readBytes = [&](std::string_view key, std::string& to) {
         const PDValue& value = Resolve(m_encrypt[key]);

@@ -44,7 +44,7 @@ std::span<const PDEntry> PDValue::GetEntries() const {
 const PDValue& PDValue::operator[](std::string_view key) const {
     const auto entries = GetEntries();
     const auto found = std::ranges::find(entries, key, &PDEntry::key);
-    return found == entries.end() ? kNone : found->value;
+    return found == entries.end() || found->value.IsNull() ? kNone : found->value;
 }
 
 StringForm GetStringForm(std::string_view source) {

@@ -65,7 +65,9 @@ public:
         return {m_elements, m_size};
     }
     [[nodiscard]] std::span<const PDEntry> GetEntries() const;
-    // The value under that key; none when this isn't a dictionary or has no such entry.
+    [[nodiscard]] bool IsNull() const { return m_type == PDType::Token && GetText() == "null"; }
+    // The value under that key; none when this isn't a dictionary or has no such entry. One that is null is
+    // as good as none (ISO 32000-1, 7.3.7).
     [[nodiscard]] const PDValue& operator[](std::string_view key) const;
 
 private:
