@@ -212,6 +212,7 @@ void PDLInput::OrderCatalogObjects() {
     const PDValue value = GetInfo();
     const PDObj* info = GetObject(value.IsDictionary() ? NewObject(trailer, value) : value.GetReference());
     if (!info) return;
+    m_infoNumber = info->number;
     m_group = PDLGroup::Info;
     if (!ClaimObject(info->number, false)) return;
     m_group = PDLGroup::Other;

@@ -52,6 +52,8 @@ public:
     }
     // The document opens with its outlines, so they are to arrive with the first page.
     [[nodiscard]] bool OutlinesFirst() const { return m_outlinesFirst; }
+    // The number of the document information dictionary, in whichever list it is; 0 when there is none.
+    [[nodiscard]] std::uint32_t GetInfoNumber() const { return m_infoNumber; }
     [[nodiscard]] bool IsShared(std::uint32_t number) const { return m_records[number].isShared; }
     // Whether the object is in one of the lists.
     [[nodiscard]] bool IsListed(std::uint32_t number) const {
@@ -134,6 +136,7 @@ private:
     Numbers m_unchecked; // listed objects whose upward references nobody has looked at
     std::array<Numbers, kGroupCount> m_groups;
     PDLGroup m_group = PDLGroup::PageTree;
+    std::uint32_t m_infoNumber = 0;
     bool m_outlinesFirst = false;
 };
 

@@ -409,8 +409,7 @@ std::string PDLOutput::MakeFirstXRef(std::uint64_t mainXRef) {
         if (number == 0) return;
         entries.append("/").append(key).append(" ") += std::to_string(number) + " 0 R\r\n";
     };
-    const auto info = m_input.GetGroupList(PDLGroup::Info);
-    addReference("Info", info.empty() ? 0 : m_numbers[info.front()]);
+    addReference("Info", m_numbers[m_input.GetInfoNumber()]);
     addReference("Encrypt", m_encryptNumber);
     addReference("Root", m_numbers[m_input.GetRoot()]);
     const std::string tail = "\r\n" + entries + MakeIdEntry() + ">>\r\nstartxref\r\n0\r\n%%EOF\r\n";

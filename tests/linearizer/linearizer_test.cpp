@@ -417,6 +417,12 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
     EXPECT_NE(GetOutput("pdfinfo " + GetPath("output.pdf")).find("Plain"), titled.npos)
         << "an information dictionary in the trailer itself";
 
+    for (const char* place : {"/Info 21 0 R", "/PieceInfo<</Info 21 0 R>>"}) {
+        ASSERT_TRUE(Linearize(Write("input.pdf", SpellDocument(place)), GetPath("output.pdf")));
+        EXPECT_NE(GetOutput("pdfinfo " + GetPath("output.pdf")).find("A title of its own"), titled.npos)
+            << "an information dictionary that the catalog names, too";
+    }
+
     const std::size_t start = whole.rfind("startxref\n") + 10;
     const std::string untitled = whole + "xref\n0 0\ntrailer\n<</Size 23/Root 1 0 R/Prev " +
                                  whole.substr(start, whole.find('\n', start) - start) + ">>\nstartxref\n" +
