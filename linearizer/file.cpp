@@ -16,6 +16,8 @@ namespace {
 constexpr std::size_t kHeaderRange = 1000; // readers accept that much in front of a file
 constexpr std::size_t kXRefTolerance = 9;  // offsets are often wrong by a line end or a space
 constexpr int kDeepest = 8;
+constexpr std::size_t kMostWhiteSpace = 1024; // in front of a keyword
+
 // Of all object streams together. A few bytes can unpack to any size.
 constexpr std::size_t kMostDecoded = std::size_t{1} << 30;
 
@@ -30,17 +32,12 @@ std::uint64_t ReadField(std::string_view bytes) {
     return value;
 }
 
-std::string_view StripLineEnd(std::string_view data) {
-    if (data.ends_with('\n')) data.remove_suffix(1);
-    if (data.ends_with('\r')) data.remove_suffix(1);
-    return data;
-}
-
 } // namespace
 
 bool PDFile::Open(const PDSource& source) {
     m_source = &source;
     m_bytes = source.GetBytes();
+    m_streamEnds.emplace(std::make_shared<BSE::CFileWindow>(m_bytes));
     m_headerPosition = m_bytes.substr(0, kHeaderRange + 4).find("%PDF-");
     if (m_headerPosition == m_bytes.npos) return false;
     m_version = m_bytes.substr(m_headerPosition + 5, 3);
@@ -487,13 +484,12 @@ std::string_view PDFile::FindData(std::size_t start, const PDValue& length) {
     const std::string_view rest = m_bytes.substr(start);
     const std::int64_t declared = Resolve(length).GetInteger(-1);
     if (declared >= 0 && static_cast<std::uint64_t>(declared) <= rest.size()) {
-        PDParser parser(m_bytes, start + static_cast<std::size_t>(declared), m_arena);
-        if (parser.SkipWord("endstream") || parser.SkipWord("endobj"))
-            return rest.substr(0, static_cast<std::size_t>(declared));
+        const auto size = static_cast<std::size_t>(declared);
+        PDParser parser(rest.substr(size, kMostWhiteSpace), 0, m_arena);
+        if (parser.SkipWord("endstream") || parser.SkipWord("endobj")) return rest.substr(0, size);
     }
-    std::size_t end = rest.find("endstream");
-    if (end == rest.npos) end = rest.find("endobj");
-    return StripLineEnd(rest.substr(0, end));
+    return rest.substr(
+        0, static_cast<std::size_t>(m_streamEnds->FindLength(static_cast<std::int64_t>(start), declared)));
 }
 
 std::optional<PDObj> PDFile::ReadCompressed(std::uint32_t number, std::uint32_t streamNumber,

@@ -1,6 +1,7 @@
 // Reads PDF files of any origin.
 #pragma once
 
+#include "base/streams/literalsearch.h"
 #include "linearizer/security.h"
 #include "linearizer/source.h"
 #include "linearizer/value.h"
@@ -121,6 +122,7 @@ private:
 
     const PDSource* m_source = nullptr;
     std::string_view m_bytes; // its own
+    std::optional<BSE::CStreamEndSearch> m_streamEnds;
     bool m_isRebuilt = false;
     bool m_hasLostObjects = false;
     int m_depth = 0; // of objects whose reading needs another one

@@ -19,7 +19,7 @@ constexpr std::string_view kEndOfFile = "%%EOF";
 } // namespace
 
 CFileParser::CFileParser(CFile& file)
-    : CParser(file), m_streamEnds(std::make_shared<CFileWindow>(file.GetStream())) {}
+    : CParser(file), m_streamEnds(std::make_shared<BSE::CFileWindow>(file.GetStream())) {}
 
 bool CFileParser::IsPDFA() const {
     return GetFile()->GetVersion().IsPDFA();

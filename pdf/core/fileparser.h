@@ -1,7 +1,7 @@
 // Reads the skeleton of a PDF file: header, cross-reference sections, trailers, indirect objects.
 #pragma once
 
-#include "pdf/core/literalsearch.h"
+#include "base/streams/literalsearch.h"
 #include "pdf/core/parser.h"
 #include "pdf/core/xref.h"
 
@@ -82,7 +82,7 @@ private:
     void ReportCode(std::uint32_t code);
 
     bool m_hasMisnumberedRows = false;
-    CStreamEndSearch m_streamEnds;
+    BSE::CStreamEndSearch m_streamEnds;
 };
 
 } // namespace PDF

@@ -65,12 +65,13 @@ CStreamFacts ReadStreamFacts(std::string_view text, std::size_t keyword) {
 } // namespace
 
 CRecoveryScan::CRecoveryScan(const BSE::CByteStreamPtr& input, std::int64_t headerOffset)
-    : m_window(std::make_shared<CFileWindow>(input)), m_streamEnds(m_window), m_headerOffset(headerOffset) {}
+    : m_window(std::make_shared<BSE::CFileWindow>(input)), m_streamEnds(m_window),
+      m_headerOffset(headerOffset) {}
 
 void CRecoveryScan::Run(CXRefTable& found) {
-    CLiteralSearch objects(m_window, kObject);
-    CLiteralSearch streams(m_window, kStream);
-    CLiteralSearch trailers(m_window, kTrailer);
+    BSE::CLiteralSearch objects(m_window, kObject);
+    BSE::CLiteralSearch streams(m_window, kStream);
+    BSE::CLiteralSearch trailers(m_window, kTrailer);
     std::int64_t position = 0;
     bool isTrailerOpen = false;
     while (true) {
@@ -81,7 +82,7 @@ void CRecoveryScan::Run(CXRefTable& found) {
         if (isTrailerOpen)
             m_trailers.back().end = std::min(next, m_trailers.back().begin + kLongestDictionary);
         isTrailerOpen = false;
-        if (next == CLiteralSearch::kNone) break;
+        if (next == BSE::CLiteralSearch::kNone) break;
         if (next == object) {
             position = object + static_cast<std::int64_t>(kObject.size());
             EnterObject(object, found);

@@ -1,7 +1,7 @@
 // Finds the objects of a file that lost its cross-reference table.
 #pragma once
 
-#include "pdf/core/literalsearch.h"
+#include "base/streams/literalsearch.h"
 #include "pdf/core/xref.h"
 
 #include <vector>
@@ -36,8 +36,8 @@ private:
     void LeaveCutObject(CXRefTable& found) const;
     [[nodiscard]] std::int64_t SkipStream(std::int64_t keyword);
 
-    std::shared_ptr<CFileWindow> m_window;
-    CStreamEndSearch m_streamEnds;
+    std::shared_ptr<BSE::CFileWindow> m_window;
+    BSE::CStreamEndSearch m_streamEnds;
     std::int64_t m_headerOffset;
     Place m_object;                 // the one that the scan is in; number 0 when it is in none
     std::int64_t m_objectValue = 0; // where its value begins

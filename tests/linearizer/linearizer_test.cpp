@@ -365,12 +365,15 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         return update + "xref\n0 0\ntrailer\n<</Size 24/Root 1 0 R/Prev " + previous + ">>\nstartxref\n" +
                std::to_string(update.size()) + "\n%%EOF\n";
     };
+    std::string endless = replace("<</Length 2", "<</Length 99");
+    endless.erase(endless.find("endstream"), 9);
     const std::pair<const char*, std::string> cases[] = {
         {"fewer rows than announced", whole.substr(0, lastRow - 11 * 20) + whole.substr(lastRow + 20)},
         {"an older section named by a reference", refer("23 0 R")},
         {"an older section that isn't there", refer("17")},
         {"null in place of what is inherited",
          replace("/Annots[13 0 R 99 0 R]", "/Resources null/MediaBox null/Kids null")},
+        {"a stream without an end", endless},
         {"encrypted object streams without cross-references", packed.substr(0, packed.rfind("startxref"))},
         {"an object stream that replaces an older one", updated},
         {"an object stream described in other objects", pack("[44 0 R]")},

@@ -11,20 +11,25 @@
 #include <string_view>
 #include <vector>
 
-namespace PDF {
+namespace BSE {
 
 // A block of a file that searches nearby share. The stream must be seekable; others may use it in between.
 class CFileWindow {
 public:
-    explicit CFileWindow(BSE::CByteStreamPtr input) : m_input(std::move(input)) {}
+    explicit CFileWindow(CByteStreamPtr input) : m_input(std::move(input)) {}
+    // A file in memory, which must outlive the window.
+    explicit CFileWindow(std::string_view file) : m_file(file) {}
 
     // The bytes from `position` on: `needed` or more, fewer only at the end of the file. Valid until the next
     // call.
     [[nodiscard]] std::string_view View(std::int64_t position, std::size_t needed);
-    [[nodiscard]] std::int64_t GetLength() const { return m_input->GetLength(); }
+    [[nodiscard]] std::int64_t GetLength() const {
+        return m_input ? m_input->GetLength() : static_cast<std::int64_t>(m_file.size());
+    }
 
 private:
-    BSE::CByteStreamPtr m_input;
+    std::string_view m_file;
+    CByteStreamPtr m_input; // null for a file in memory
     std::vector<unsigned char> m_buffer;
     std::int64_t m_start = 0;
     std::size_t m_filled = 0;
@@ -73,4 +78,4 @@ private:
     CLiteralSearch m_streams;
 };
 
-} // namespace PDF
+} // namespace BSE

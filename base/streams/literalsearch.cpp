@@ -1,8 +1,8 @@
-#include "pdf/core/literalsearch.h"
+#include "base/streams/literalsearch.h"
 
 #include <algorithm>
 
-namespace PDF {
+namespace BSE {
 namespace {
 
 constexpr std::size_t kBlock = 65536;
@@ -12,6 +12,10 @@ constexpr std::size_t kMostRanges = 4096;
 } // namespace
 
 std::string_view CFileWindow::View(std::int64_t position, std::size_t needed) {
+    if (!m_input) {
+        const std::size_t start = std::min(static_cast<std::size_t>(position), m_file.size());
+        return m_file.substr(start, std::max(kBlock, needed));
+    }
     const auto end = [&] { return m_start + static_cast<std::int64_t>(m_filled); };
     if (position < m_start || position + static_cast<std::int64_t>(needed) > end()) {
         m_start = std::max<std::int64_t>(position - kLookBack, 0);
@@ -95,4 +99,4 @@ std::int64_t CStreamEndSearch::GetLengthUpTo(std::int64_t start, std::int64_t ke
     return bytes.ends_with('\n') || bytes.ends_with('\r') ? length - 1 : length;
 }
 
-} // namespace PDF
+} // namespace BSE
