@@ -2,13 +2,11 @@
 
 #include "common/characters.h"
 #include "common/depthguard.h"
-#include "linearizer/filters.h"
 #include "linearizer/parser.h"
 
 #include <algorithm>
 #include <array>
 #include <functional>
-#include <unordered_set>
 
 namespace PDL {
 namespace {
@@ -18,8 +16,10 @@ constexpr std::size_t kXRefTolerance = 9;  // offsets are often wrong by a line 
 constexpr int kDeepest = 8;
 constexpr std::size_t kMostWhiteSpace = 1024; // in front of a keyword
 
-// Of all object streams together. A few bytes can unpack to any size.
-constexpr std::size_t kMostDecoded = std::size_t{1} << 30;
+// Of all object streams together. Text packs well, but a few bytes can unpack to any size.
+std::size_t GetMostDecoded(std::size_t fileSize) {
+    return std::min<std::uint64_t>(1 << 30, (128 << 20) + 100 * std::uint64_t{fileSize});
+}
 
 // Numbers stand in tables. Sparse ones are real, but a small file must not ask for gigabytes.
 std::uint64_t GetNumberLimit(std::size_t fileSize) {
@@ -250,7 +250,8 @@ PDValue PDFile::ReadTable(std::size_t position) {
         }
     }
     const PDValue trailer = parser.ParseValue();
-    if (const std::int64_t stream = trailer["XRefStm"].GetInteger(); stream > 0)
+    if (const std::int64_t stream = trailer["XRefStm"].GetInteger();
+        stream > 0 && m_hiddenStreams.insert(static_cast<std::uint64_t>(stream)).second)
         (void)ReadXRefStream(m_headerPosition + static_cast<std::size_t>(stream));
     for (const std::uint64_t number : freeNumbers) AddEntry(number, Place::Free, 0);
     return trailer;
@@ -261,11 +262,11 @@ PDValue PDFile::ReadXRefStream(std::size_t position) {
     auto object = ParseObjectAt(position);
     if (!object && position > 0) object = ParseObjectAt(position - 1);
     if (!object || !object->hasStream) return {};
-    if (const auto rows = Decode(object->value, object->data)) ReadRows(object->value, *rows);
+    ReadRows(object->value, object->data);
     return object->value;
 }
 
-void PDFile::ReadRows(const PDValue& dictionary, std::string_view rows) {
+void PDFile::ReadRows(const PDValue& dictionary, std::string_view data) {
     const auto fields = Resolve(dictionary["W"]).GetElements();
     if (fields.size() < 3) return;
     std::array<std::size_t, 3> widths;
@@ -276,7 +277,12 @@ void PDFile::ReadRows(const PDValue& dictionary, std::string_view rows) {
     }
     const std::size_t rowWidth = widths[0] + widths[1] + widths[2];
     if (rowWidth == 0) return;
+    // A few bytes can spell any number of rows, but each object has no more than one.
+    const std::size_t mostRows = GetNumberLimit(m_bytes.size());
+    const auto decoded = PDDecodeBeginning(dictionary, data, mostRows * rowWidth, GetResolver());
+    if (!decoded) return;
 
+    std::string_view rows = *decoded;
     const PDValue whole[] = {PDValue::Integer(0), PDValue::Integer(Resolve(dictionary["Size"]).GetInteger())};
     std::span<const PDValue> index = Resolve(dictionary["Index"]).GetElements();
     if (index.empty()) index = whole;
@@ -520,7 +526,9 @@ const PDFile::ObjectStream* PDFile::GetObjectStream(std::uint32_t number) {
     std::unique_ptr<ObjectStream>& stream = m_objectStreams[number];
     if (!object || !object->hasStream) return nullptr;
     std::string storage;
-    auto text = Decode(object->value, GetData(*object, storage));
+    const std::size_t most = GetMostDecoded(m_bytes.size());
+    auto text = PDDecodeStream(object->value, GetData(*object, storage), most - std::min(most, m_decodedSize),
+                               GetResolver());
     m_hasLostObjects |= !text;
     if (!text) return nullptr;
     m_decodedSize += text->size();
@@ -542,9 +550,8 @@ const PDFile::ObjectStream* PDFile::GetObjectStream(std::uint32_t number) {
     return stream.get();
 }
 
-std::optional<std::string> PDFile::Decode(const PDValue& dictionary, std::string_view data) {
-    return PDDecodeStream(dictionary, data, kMostDecoded - m_decodedSize,
-                          [this](const PDValue& value) -> const PDValue& { return Resolve(value); });
+PDResolver PDFile::GetResolver() {
+    return [this](const PDValue& value) -> const PDValue& { return Resolve(value); };
 }
 
 std::optional<std::int64_t> PDFile::ReadInteger(std::uint32_t number) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/streams/literalsearch.h"
+#include "linearizer/filters.h"
 #include "linearizer/security.h"
 #include "linearizer/source.h"
 #include "linearizer/value.h"
@@ -12,6 +13,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 namespace PDL {
@@ -93,7 +95,7 @@ private:
     [[nodiscard]] PDValue ReadSection(std::uint64_t position);
     [[nodiscard]] PDValue ReadTable(std::size_t position);
     [[nodiscard]] PDValue ReadXRefStream(std::size_t position);
-    void ReadRows(const PDValue& dictionary, std::string_view rows);
+    void ReadRows(const PDValue& dictionary, std::string_view data);
     void AddEntry(std::uint64_t number, Place place, std::uint64_t position, std::uint32_t index = 0);
 
     // For damaged files: finds all objects without the help of cross-references.
@@ -118,7 +120,7 @@ private:
                                                       std::uint32_t index);
     [[nodiscard]] const ObjectStream* GetObjectStream(std::uint32_t number);
     [[nodiscard]] std::optional<std::int64_t> ReadInteger(std::uint32_t number);
-    [[nodiscard]] std::optional<std::string> Decode(const PDValue& dictionary, std::string_view data);
+    [[nodiscard]] PDResolver GetResolver();
 
     const PDSource* m_source = nullptr;
     std::string_view m_bytes; // its own
@@ -135,6 +137,7 @@ private:
     std::deque<PDObj> m_objects;
     std::unordered_map<std::uint32_t, std::unique_ptr<ObjectStream>> m_objectStreams;
     std::size_t m_decodedSize = 0;                           // of their texts
+    std::unordered_set<std::uint64_t> m_hiddenStreams;       // where hybrid files have cross-references
     std::unordered_map<std::uint32_t, std::size_t> m_found;  // by FindObjects
     std::vector<std::pair<std::size_t, std::size_t>> m_data; // what it skipped
 };

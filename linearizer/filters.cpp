@@ -26,10 +26,9 @@ BSE::CByteStreamPtr AddFilter(BSE::CByteStreamPtr source, const PDValue& filter,
     return BSE::CreatePlainDecodeFilter(std::move(source), kind, getParameter, nullptr);
 }
 
-} // namespace
-
-std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string_view data, std::size_t limit,
-                                          const PDResolver& resolve) {
+// Null for filters that only pictures use, nothing for filters that are named but missing.
+std::optional<BSE::CByteStreamPtr> OpenStream(const PDValue& dictionary, std::string_view data,
+                                              const PDResolver& resolve) {
     BSE::CByteStreamPtr stream = BSE::MakeObject<BSE::CMemoryStream>(common::ToBytes(data));
     const PDValue& filter = resolve(dictionary["Filter"]);
     const PDValue& parameters = resolve(dictionary["DecodeParms"]);
@@ -43,14 +42,30 @@ std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string
         const PDValue& name = resolve(filters[i]);
         if (!name) return std::nullopt;
         stream = AddFilter(std::move(stream), name, resolve(i < list.size() ? list[i] : parameters), resolve);
-        if (!stream) return std::string();
+        if (!stream) return stream;
     }
+    return stream;
+}
+
+} // namespace
+
+std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string_view data, std::size_t limit,
+                                          const PDResolver& resolve) {
+    auto decoded = PDDecodeBeginning(dictionary, data, limit + 1, resolve);
+    if (decoded && decoded->size() > limit) decoded.reset();
+    return decoded;
+}
+
+std::optional<std::string> PDDecodeBeginning(const PDValue& dictionary, std::string_view data,
+                                             std::size_t size, const PDResolver& resolve) {
+    const auto stream = OpenStream(dictionary, data, resolve);
+    if (!stream) return std::nullopt;
     std::string decoded;
+    if (!*stream) return decoded;
     std::vector<unsigned char> buffer(65536);
-    while (const std::uint64_t got = stream->Read(buffer.data(), buffer.size())) {
-        if (decoded.size() + got > limit) return std::nullopt;
+    while (const std::uint64_t got =
+               (*stream)->Read(buffer.data(), std::min(buffer.size(), size - decoded.size())))
         decoded.append(reinterpret_cast<const char*>(buffer.data()), got);
-    }
     return decoded;
 }
 

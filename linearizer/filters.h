@@ -18,6 +18,10 @@ using PDResolver = std::function<const PDValue&(const PDValue&)>;
 [[nodiscard]] std::optional<std::string> PDDecodeStream(const PDValue& dictionary, std::string_view data,
                                                         std::size_t limit, const PDResolver& resolve);
 
+// The same, but never more than the first `size` bytes.
+[[nodiscard]] std::optional<std::string> PDDecodeBeginning(const PDValue& dictionary, std::string_view data,
+                                                           std::size_t size, const PDResolver& resolve);
+
 [[nodiscard]] std::string PDEncodeFlate(std::string_view data);
 
 } // namespace PDL
