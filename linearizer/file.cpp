@@ -428,7 +428,7 @@ void PDFile::FindCompressedObjects() {
 
 PDObj* PDFile::ReadObject(std::uint32_t number) {
     const common::DepthGuard level(m_depth, kDeepest);
-    if (!level.Ok()) return nullptr;
+    if (!level.Ok() || IsTangled()) return nullptr;
     m_source->CountObject();
     const Entry entry = m_entries[number];
     std::optional<PDObj> object;
@@ -448,33 +448,40 @@ PDObj* PDFile::ReadObject(std::uint32_t number) {
 }
 
 std::optional<PDObj> PDFile::ReadPlain(std::uint32_t number, std::uint64_t position) {
-    const auto readAt = [&](std::uint64_t start) {
-        auto object = ParseObjectAt(start);
-        return object && object->number == number ? object : std::nullopt;
-    };
-    auto object = readAt(m_headerPosition + position);
+    auto object = ParseObjectAt(m_headerPosition + position, number);
     // Some count from the start of the file whatever precedes the header.
-    if (!object && m_headerPosition > 0) object = readAt(position);
+    if (!object && m_headerPosition > 0) object = ParseObjectAt(position, number);
     if (object) return object;
     FindObjects();
     const auto found = m_found.find(number);
-    return found == m_found.end() ? std::nullopt : readAt(found->second);
+    return found == m_found.end() ? std::nullopt : ParseObjectAt(found->second, number);
 }
 
-std::optional<PDObj> PDFile::ParseObjectAt(std::size_t position) {
+std::optional<PDObj> PDFile::ParseObjectAt(std::size_t position, std::optional<std::uint32_t> number) {
     if (position >= m_bytes.size()) return std::nullopt;
-    PDParser parser(m_bytes, position, m_arena, [this](std::uint32_t number) { return ReadInteger(number); });
+    PDParser parser(m_bytes, position, m_arena, [this](std::uint32_t other) { return ReadInteger(other); });
     const auto header = parser.ParseHeader();
-    if (!header) return std::nullopt;
+    const bool isAsked = header && header->number == number.value_or(header->number);
+    if (!CountRead(parser.GetPosition() - position) || !isAsked) return std::nullopt;
     PDObj object;
     object.number = object.keyNumber = header->number;
     object.keyGeneration = header->generation;
+    const std::size_t start = parser.GetPosition();
     object.value = parser.ParseValue();
-    if (parser.HasFailed()) return std::nullopt;
+    if (!CountRead(parser.GetPosition() - start) || parser.HasFailed()) return std::nullopt;
     if (!object.value.IsDictionary() || !parser.SkipWord("stream")) return object;
     object.hasStream = true;
     object.data = FindData(FindDataStart(parser.GetPosition()), object.value["Length"]);
-    return object;
+    return CountRead(object.data.size()) ? std::optional(object) : std::nullopt;
+}
+
+// An object has its bytes for itself. Damage may give some to several, but a small file could hold thousands
+// of large objects in one place.
+bool PDFile::CountRead(std::size_t size) {
+    constexpr std::uint64_t least = 8 << 20;
+    m_readSize += size;
+    m_isTangled |= m_readSize > least + 4 * (std::uint64_t{m_bytes.size()} + m_decodedSize);
+    return !m_isTangled;
 }
 
 // The end of the line belongs to the keyword (ISO 32000-1, 7.3.8.1).
@@ -508,14 +515,15 @@ std::optional<PDObj> PDFile::ReadCompressed(std::uint32_t number, std::uint32_t 
         if (found == places.end()) return std::nullopt;
         index = static_cast<std::uint32_t>(found - places.begin());
     }
-    PDParser parser(stream->text, places[index].second, m_arena,
-                    [this](std::uint32_t other) { return ReadInteger(other); });
+    const std::size_t start = places[index].second;
+    PDParser parser(stream->text, start, m_arena, [this](std::uint32_t other) { return ReadInteger(other); });
     PDObj object;
     object.number = number;
     object.hasPlainStrings = true;
     object.value = parser.ParseValue();
     m_hasLostObjects |= parser.HasFailed();
-    return parser.HasFailed() ? std::nullopt : std::optional(object);
+    const bool isRead = CountRead(parser.GetPosition() - start) && !parser.HasFailed();
+    return isRead ? std::optional(object) : std::nullopt;
 }
 
 // ISO 32000-1, 7.5.7.

@@ -46,6 +46,8 @@ public:
     [[nodiscard]] const PDValue& Resolve(const PDValue& value);
     // There are objects in streams that can't be decoded here, though others may know how.
     [[nodiscard]] bool HasLostObjects() const { return m_hasLostObjects; }
+    // So much of the file is taken for several objects that reading it would take forever.
+    [[nodiscard]] bool IsTangled() const { return m_isTangled || m_arena.lookAhead.IsOverdrawn(); }
     // Something refers to an object that isn't there. Whole files have such references, too.
     void MissObject() { m_hasLostObjects |= m_isRebuilt; }
     // One more than the highest number in use.
@@ -113,13 +115,16 @@ private:
 
     [[nodiscard]] PDObj* ReadObject(std::uint32_t number);
     [[nodiscard]] std::optional<PDObj> ReadPlain(std::uint32_t number, std::uint64_t position);
-    [[nodiscard]] std::optional<PDObj> ParseObjectAt(std::size_t position);
+    // The object that stands there; nothing when it has another number than the one given.
+    [[nodiscard]] std::optional<PDObj> ParseObjectAt(std::size_t position,
+                                                     std::optional<std::uint32_t> number = {});
     [[nodiscard]] std::size_t FindDataStart(std::size_t start) const;
     [[nodiscard]] std::string_view FindData(std::size_t start, const PDValue& length);
     [[nodiscard]] std::optional<PDObj> ReadCompressed(std::uint32_t number, std::uint32_t stream,
                                                       std::uint32_t index);
     [[nodiscard]] const ObjectStream* GetObjectStream(std::uint32_t number);
     [[nodiscard]] std::optional<std::int64_t> ReadInteger(std::uint32_t number);
+    [[nodiscard]] bool CountRead(std::size_t size);
     [[nodiscard]] PDResolver GetResolver();
 
     const PDSource* m_source = nullptr;
@@ -127,7 +132,9 @@ private:
     std::optional<BSE::CStreamEndSearch> m_streamEnds;
     bool m_isRebuilt = false;
     bool m_hasLostObjects = false;
-    int m_depth = 0; // of objects whose reading needs another one
+    bool m_isTangled = false;
+    std::uint64_t m_readSize = 0; // of all objects, as they are written
+    int m_depth = 0;              // of objects whose reading needs another one
     std::size_t m_headerPosition = 0;
     std::string_view m_version;
     PDValue m_trailer;

@@ -26,13 +26,13 @@ public:
         : m_protection(protection), m_errors(errors), m_isFresh(isFresh) {}
 
     bool Open(const BSE::CByteStreamPtr& input, std::string_view password) {
-        if (!m_source.Read(input) || !m_input.Open(m_source)) return Fail(m_errors, PDF_E_FILEOPEN);
+        if (!m_source.Read(input) || !m_input.Open(m_source)) return Refuse();
         if (m_input.IsEncrypted() && !m_input.Authenticate(password)) return Fail(m_errors, PDF_E_PASSWORD);
         // What everybody may open stays protected as it was: the password gives no more rights than before.
         m_keepsProtection = m_input.IsEncrypted() && password.empty() && m_protection.userPassword.empty() &&
                             m_protection.ownerPassword.empty();
         const bool hasPages = m_input.ClassifyObjects(); // a document without any isn't worth a report
-        return m_input.HasLostObjects() ? Fail(m_errors, PDF_E_FILEOPEN) : hasPages;
+        return m_input.HasLostObjects() || m_input.IsTangled() ? Refuse() : hasPages;
     }
 
     bool Write(BSE::IByteStream& output) {
@@ -52,6 +52,8 @@ public:
     }
 
 private:
+    bool Refuse() { return Fail(m_errors, m_input.IsTangled() ? PDF_E_CORRUPT : PDF_E_FILEOPEN); }
+
     static std::string MakeId() {
         std::array<char, 16> bytes;
         BSE::CLibrary::GetRandomBytes(bytes.data(), bytes.size());

@@ -186,6 +186,10 @@ std::string_view PDParser::ParseName() {
 
 PDValue PDParser::ParseLiteralString() {
     const std::size_t start = m_position;
+    if (std::ranges::binary_search(m_unclosed, start)) {
+        ++m_position;
+        return {};
+    }
     int depth = 0;
     bool isNested = false;
     for (; m_position < m_bytes.size(); ++m_position) {
@@ -200,17 +204,35 @@ PDValue PDParser::ParseLiteralString() {
             // One parenthesis too many finds its partner only in some later object.
             const std::size_t objectEnd = isNested ? source.find("endobj") : source.npos;
             if (objectEnd == source.npos) return PDValue::String(source);
+            CountLookAhead(source.size() - objectEnd);
             m_position = start + objectEnd;
             return {};
         }
     }
+    FindUnclosed(start);
     m_position = start + 1; // without an end it would swallow the rest of the file
     return {};
+}
+
+// None of the parentheses that are still open at the end needs to be looked at again: a damaged file may have
+// a million of them.
+void PDParser::FindUnclosed(std::size_t start) {
+    CountLookAhead(m_bytes.size() - start);
+    m_unclosed.clear();
+    for (std::size_t i = start; i < m_bytes.size(); ++i) {
+        if (m_bytes[i] == '\\')
+            ++i;
+        else if (m_bytes[i] == '(')
+            m_unclosed.push_back(i);
+        else if (m_bytes[i] == ')')
+            m_unclosed.pop_back();
+    }
 }
 
 PDValue PDParser::ParseHexadecimalString() {
     const std::size_t start = m_position;
     const std::size_t end = m_bytes.find('>', start);
+    if (end == m_bytes.npos) CountLookAhead(m_bytes.size() - start);
     m_position = end == m_bytes.npos ? start + 1 : end + 1;
     return end == m_bytes.npos ? PDValue() : PDValue::String(m_bytes.substr(start, m_position - start));
 }

@@ -24,7 +24,7 @@ public:
 
     // None at the end of the object or the data, and where no value begins.
     [[nodiscard]] PDValue ParseValue();
-    // Something was nested too deeply to be read.
+    // Something was nested too deeply to be read, or took too long.
     [[nodiscard]] bool HasFailed() const { return m_hasFailed; }
     // Digits; nothing when there are none or too many.
     [[nodiscard]] std::optional<std::uint64_t> ParseNumber();
@@ -55,6 +55,8 @@ private:
     [[nodiscard]] bool SkipReferenceEnd();
     [[nodiscard]] std::string_view ParseName();
     void RemoveRepeatedKeys(std::size_t first);
+    void FindUnclosed(std::size_t start);
+    void CountLookAhead(std::size_t bytes) { m_hasFailed |= !m_arena.lookAhead.Take(bytes); }
 
     std::string_view m_bytes;
     std::size_t m_position;
@@ -65,6 +67,7 @@ private:
     // Of all arrays and dictionaries that aren't complete yet.
     std::vector<PDValue> m_elements;
     std::vector<PDEntry> m_entries;
+    std::vector<std::size_t> m_unclosed; // parentheses that begin no string, since none ends it
 };
 
 } // namespace PDL

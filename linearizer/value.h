@@ -1,6 +1,8 @@
 // PDF values as plain data, close to their source text.
 #pragma once
 
+#include "common/budget.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <memory_resource>
@@ -92,6 +94,9 @@ struct PDEntry {
 // Holds what values point to. Nothing is given back before the whole arena goes.
 class PDArena {
 public:
+    // Of all parsers that share the arena: the bytes that they may look through for ends that never come.
+    common::Budget lookAhead{std::uint64_t{1} << 28};
+
     [[nodiscard]] std::span<const PDValue> Keep(std::span<const PDValue> values) { return Copy(values); }
     [[nodiscard]] std::span<const PDEntry> Keep(std::span<const PDEntry> entries) { return Copy(entries); }
     [[nodiscard]] std::string_view Keep(std::string_view text) {

@@ -374,6 +374,7 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         {"null in place of what is inherited",
          replace("/Annots[13 0 R 99 0 R]", "/Resources null/MediaBox null/Kids null")},
         {"a stream without an end", endless},
+        {"unclosed parentheses", replace("/here[5 0 R/Fit]", "/here[" + std::string(40'000, '(') + ']')},
         {"encrypted object streams without cross-references", packed.substr(0, packed.rfind("startxref"))},
         {"an object stream that replaces an older one", updated},
         {"an object stream described in other objects", pack("[44 0 R]")},
@@ -467,6 +468,26 @@ TEST_F(Linearizer, ShowsTheNewestVersionWithoutCrossReferences) {
         EXPECT_EQ(GetOutput("pdftotext " + GetPath("output.pdf") + " -"), "new\n\n\f") << name;
         EXPECT_NE(GetOutput("pdfinfo " + GetPath("output.pdf")).find("New"), std::string::npos) << name;
     }
+}
+
+// Each of the objects is small, and so is the file. Read one by one they would take gigabytes.
+TEST_F(Linearizer, RefusesThousandsOfObjectsInOnePlace) {
+    std::string places;
+    std::string references;
+    for (int number = 10; number < 3000; ++number) {
+        places += std::to_string(number) + " 0 ";
+        references += std::to_string(number) + " 0 R ";
+    }
+    std::string numbers = "[";
+    while (numbers.size() < 10'000) numbers += "1 ";
+    const std::string input =
+        "%PDF-1.7\n1 0 obj\n<</Type/Catalog/Pages 2 0 R/All[" + references +
+        "]>>\nendobj\n2 0 obj\n<</Type/Pages/Count 1/Kids[3 0 R]>>\nendobj\n3 0 obj\n<</Type/Page>>\nendobj\n"
+        "4 0 obj\n" +
+        SpellStream("/Type/ObjStm/N 2990/First " + std::to_string(places.size()), places + numbers + ']') +
+        "\nendobj\n";
+    EXPECT_FALSE(Linearize(Write("input.pdf", input), GetPath("output.pdf")));
+    EXPECT_EQ(m_errors.GetLastCode(), PDF_E_CORRUPT);
 }
 
 // What is missing here are spaces; it could be most of the document.
