@@ -19,6 +19,11 @@ constexpr int kDeepestLoad = 20;
 // How far from the end of a file readers look for `startxref`.
 constexpr std::int64_t kLongestTail = 4096;
 
+// Damage may give some text to several objects. A few bytes could hold thousands of large ones in one place.
+std::int64_t GetMostOverlap(std::int64_t fileSize) {
+    return (16 << 20) + 8 * fileSize;
+}
+
 } // namespace
 
 void CFileReader::Create() {
@@ -305,7 +310,11 @@ bool CFileReader::ReadCompressedObject(CIndirectObject& object) {
     // The reader must outlive the cache's interest in it: reading may fetch other object streams.
     const std::shared_ptr<CObjectStream> stream =
         m_objectStreams.Get(entry.streamNumber, [&] { return GetObjectStream(entry.streamNumber); });
-    if (stream && stream->ReadObject(object, index)) return true;
+    if (stream && stream->ReadObject(object, index)) {
+        m_overlap += stream->GetOverlap();
+        if (m_overlap > GetMostOverlap(m_file.GetParts().inputLength)) throw BSE::CError(PDF_E_CORRUPT);
+        return true;
+    }
     m_file.Report(std::make_unique<CError>(PDF_W_XREFOFF, object.GetId().number));
     return false;
 }

@@ -79,6 +79,7 @@ private:
     CObjectPtr m_id; // of the trailer, until the table is complete
     XRefKind m_kind = XRefKind::Unknown;
     int m_loadDepth = 0;
+    std::int64_t m_overlap = 0; // of all compressed objects read so far
     bool m_isTableComplete = false;
 };
 

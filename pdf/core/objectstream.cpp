@@ -29,6 +29,8 @@ CObjectStream::CObjectStream(const CObjectPtr& stream) : m_number(stream.GetObjN
     memory->CopyFrom(data.Get(), GetMostDecoded(stream)); // a damaged end leaves what comes before it
     m_size = memory->GetLength();
     m_records = ReadRecords(stream, memory);
+    for (const Record& record : m_records) m_places.push_back(record.position);
+    std::ranges::sort(m_places);
     m_parser = std::make_unique<CParser>(stream.GetFile(), BSE::MakeObject<BSE::CMemoryInputStream>(memory));
 }
 
@@ -77,7 +79,15 @@ bool CObjectStream::ReadObject(CIndirectObject& object, std::uint32_t index) {
         return false;
     }
     m_parser->ReadCompressedObject(object, record.position); // null is a value too
+    m_overlap = FindOverlap(record.position);
     return true;
+}
+
+std::int64_t CObjectStream::FindOverlap(std::int64_t position) const {
+    const std::int64_t end = std::max(m_parser->GetScanner().GetTokenPosition(), position);
+    const auto [first, next] = std::ranges::equal_range(m_places, position);
+    if (next - first > 1) return end - position;
+    return next == m_places.end() ? 0 : std::max<std::int64_t>(end - *next, 0);
 }
 
 void CObjectStreamCache::Add(std::shared_ptr<CObjectStream> stream) {

@@ -17,6 +17,8 @@ public:
 
     // Fills the object from its place in the stream; false, with a trace, when it isn't there.
     bool ReadObject(CIndirectObject& object, std::uint32_t index);
+    // How much of the object read last belongs to others, too: nothing, in a sound stream.
+    [[nodiscard]] std::int64_t GetOverlap() const { return m_overlap; }
     [[nodiscard]] std::uint32_t GetNumber() const { return m_number; }
     [[nodiscard]] std::int64_t GetSize() const { return m_size; }
 
@@ -31,9 +33,13 @@ private:
     [[nodiscard]] static std::vector<Record> ReadRecords(const CObjectPtr& stream,
                                                          const BSE::CByteStreamPtr& data);
 
+    [[nodiscard]] std::int64_t FindOverlap(std::int64_t position) const;
+
     std::uint32_t m_number;
     std::int64_t m_size = 0;
+    std::int64_t m_overlap = 0;
     std::vector<Record> m_records;
+    std::vector<std::int64_t> m_places; // of all records, sorted
     std::unique_ptr<CParser> m_parser;
 };
 

@@ -348,6 +348,29 @@ TEST(HostileFiles, DontMultiply) {
     }
 }
 
+// The last object is as large as it looks, the others begin where it does, or in it.
+TEST(HostileFiles, DontHoldAllTheirObjectsInOnePlace) {
+    const int count = 200;
+    for (const int step : {0, 1}) {
+        std::string places;
+        for (int i = 0; i < count; ++i)
+            places += std::to_string(i + 10) + ' ' + std::to_string(step * i) + ' ';
+        const std::string text =
+            "%PDF-1.7\n1 0 obj\n<</Type/Catalog/Pages 2 0 R>>\nendobj\n4 0 obj\n" +
+            SpellStream("/Type/ObjStm/N 200/First " + std::to_string(places.size()),
+                        places + std::string(count, ' ') + '(' + std::string(200'000, 'x') + ')') +
+            "\nendobj\ntrailer<</Root 1 0 R>>";
+        CFile file;
+        ASSERT_TRUE(file.Open(MakeMemory(text)));
+        const auto readAll = [&] {
+            std::size_t length = 0;
+            for (int i = 0; i < count; ++i) length += file.GetObject(i + 10).GetString().GetLength();
+            return length;
+        };
+        EXPECT_THROW((void)readAll(), BSE::CError) << step;
+    }
+}
+
 TEST(UnreadableFiles, AreRefusedWithTheirCode) {
     const struct {
         std::string text;
