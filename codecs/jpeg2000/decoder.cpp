@@ -37,6 +37,8 @@ public:
                    handle.Scale(m_component.bounds), region, handle.reduce >> droppedLevels, channel) {}
 
     bool Has_Row_At(uint64_t gridRow) const { return gridRow % m_rowStep == 0; }
+    // The first row of the grid from this one on that has one of the component.
+    uint64_t Next_Row(uint64_t gridRow) const { return (gridRow + m_rowStep - 1) / m_rowStep * m_rowStep; }
     int32_t Pull() { return m_wavelet.Pull_Line(m_row); }
     int32_t Deliver() { return m_output.Push_Row(m_row); }
     void* Row() const { return m_row; }
@@ -211,7 +213,13 @@ private:
         end = std::min<uint64_t>(end, tile.bounds.y1);
 
         const auto& order = m_handle.channels.components;
-        for (uint64_t y = tile.bounds.y0; y < end; ++y) {
+        // The grid may be far larger than all that lies on it.
+        const auto nextRow = [&](uint64_t from) {
+            uint64_t next = end;
+            for (const auto& component : components) next = std::min(next, component->Next_Row(from));
+            return next;
+        };
+        for (uint64_t y = nextRow(tile.bounds.y0); y < end; y = nextRow(y + 1)) {
             for (uint32_t c = 0; c < components.size(); ++c) {
                 if (!components[c]->Has_Row_At(y)) continue;
                 if (m_handle.progress &&

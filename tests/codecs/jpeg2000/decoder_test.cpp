@@ -139,6 +139,44 @@ Bytes PackHeaders(const Bytes& stream, bool intoMainHeader, bool keepsMarkers = 
     return out;
 }
 
+// A gray picture in tiles that go from top to bottom, of packets that hold nothing: a byte for each.
+struct Blank {
+    uint32_t width, height, rowStep = 1;
+    uint32_t tileWidth = width;
+    uint32_t progression = 0, layers = 1, levels = 0;
+    uint32_t precinctSize = 15; // its exponent, in both directions
+    uint32_t packets = 0;       // of each tile
+};
+
+Bytes Spell(const Blank& blank) {
+    Bytes out;
+    Append(out, 0xFF4FFF51, 4);
+    Append(out, 41, 2);
+    Append(out, 0, 2);
+    for (const uint32_t size : {blank.width, blank.height, 0u, 0u, blank.tileWidth, blank.height, 0u, 0u})
+        Append(out, size, 4);
+    Append(out, 1, 2);
+    Append(out, 7 << 16 | 1 << 8 | blank.rowStep, 3);
+    Append(out, 0xFF52, 2);
+    Append(out, 13 + blank.levels, 2);
+    Append(out, 1 << 8 | blank.progression, 2);
+    Append(out, blank.layers, 2);
+    Append(out, blank.levels, 2);
+    Append(out, 0x04040001, 4);
+    for (uint32_t level = 0; level <= blank.levels; ++level) Append(out, blank.precinctSize * 17, 1);
+    Append(out, 0xFF5C, 2);
+    Append(out, 4 + 3 * blank.levels, 2);
+    Append(out, Bytes(2 + 3 * blank.levels, 0x40));
+    for (uint32_t tile = 0; tile * blank.tileWidth < blank.width; ++tile) {
+        Append(out, 0xFF90000A, 4);
+        Append(out, tile, 2);
+        Append(out, 14 + blank.packets, 4);
+        Append(out, 0x0001FF93, 4);
+        Append(out, Bytes(blank.packets));
+    }
+    return out;
+}
+
 struct Case {
     const char* name;
     const char* options;
@@ -238,6 +276,21 @@ TEST(Decoder, BandsCoverSubsampledComponents) {
                      [](int32_t value) { return value >= 0; });
     }
     EXPECT_EQ(chroma, whole[1].values);
+}
+
+// Both shrunk to some 100 samples each way. Whoever asked each row of the grid for samples, in each tile,
+// would be busy for an hour.
+TEST(Decoder, PassesOverRowsWithoutSamples) {
+    Decoder decoder(Spell({.width = 100 << 16,
+                           .height = UINT32_MAX,
+                           .rowStep = 255,
+                           .tileWidth = 1 << 16,
+                           .progression = 1,
+                           .levels = 16,
+                           .packets = 1}));
+    ASSERT_EQ(decoder.Set(JP2_PROP_REDUCE, 1 << 16), JP2_Success);
+    EXPECT_EQ(decoder.Image(), (std::vector<Plane>{{100, 258, std::vector<int32_t>(25800, 128)}}));
+    EXPECT_EQ(decoder.Get(JP2_PROP_LACKS_DATA), 0u);
 }
 
 TEST(Decoder, ReducesAndEnlarges) {
