@@ -76,12 +76,15 @@ public:
     int32_t Decode() {
         bool found = false, missing = false;
         m_handle.lacksData = false;
-        for (uint32_t tile = 0; tile < m_image.Tile_Count(); ++tile) {
-            if (!Is_Needed(tile)) continue;
-            bool hasData = false;
-            if (int32_t result = Decode_Tile(tile, hasData)) return result;
-            (hasData ? found : missing) = true;
-        }
+        const JP2_Rect tiles = Tiles_Of_Region();
+        for (uint32_t row = tiles.y0; row < tiles.y1; ++row)
+            for (uint32_t column = tiles.x0; column < tiles.x1; ++column) {
+                const uint32_t tile = row * m_image.tilesAcross + column;
+                if (!Is_Needed(tile)) continue;
+                bool hasData = false;
+                if (int32_t result = Decode_Tile(tile, hasData)) return result;
+                (hasData ? found : missing) = true;
+            }
         m_handle.lacksData = m_handle.lacksData || missing;
         return missing && !found ? JP2_Invalid_Stream : JP2_Success;
     }
@@ -106,6 +109,27 @@ private:
                                    from(region.y0, first.y0, own.y0, a.yrsiz, b.yrsiz),
                                    to(region.x1, first.x0, first.x1, own.x1, a.xrsiz, b.xrsiz),
                                    to(region.y1, first.y0, first.y1, own.y1, a.yrsiz, b.yrsiz)});
+    }
+
+    // Columns and rows of the tiles that the region's samples lie in. Callers may ask for a picture in as
+    // many regions as it has tiles, so not every region can look at every tile.
+    JP2_Rect Tiles_Of_Region() const {
+        JP2_Rect tiles{UINT32_MAX, UINT32_MAX, 0, 0};
+        // A sample belongs to the tile that holds its point on the reference grid.
+        const auto tileOf = [this](uint64_t sample, uint32_t step, uint32_t origin, uint32_t size) {
+            return static_cast<uint32_t>(
+                (sample / m_handle.output.enlarge * m_handle.reduce * step - origin) / size);
+        };
+        for (uint32_t c = 0; c < m_regions.size(); ++c) {
+            const JP2_Rect& region = m_regions[c];
+            const uint32_t across = m_image.components[c].xrsiz, down = m_image.components[c].yrsiz;
+            if (region.Empty()) continue;
+            tiles.x0 = std::min(tiles.x0, tileOf(region.x0, across, m_image.xtosiz, m_image.xtsiz));
+            tiles.y0 = std::min(tiles.y0, tileOf(region.y0, down, m_image.ytosiz, m_image.ytsiz));
+            tiles.x1 = std::max(tiles.x1, tileOf(region.x1 - 1, across, m_image.xtosiz, m_image.xtsiz) + 1);
+            tiles.y1 = std::max(tiles.y1, tileOf(region.y1 - 1, down, m_image.ytosiz, m_image.ytsiz) + 1);
+        }
+        return tiles;
     }
 
     bool Is_Needed(uint32_t tile) const {

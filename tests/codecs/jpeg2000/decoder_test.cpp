@@ -240,7 +240,7 @@ TEST(Decoder, EmptyPacketsBehindTheLastBodyAreThere) {
 
 TEST(Decoder, DeliversRegionsThatFitTheWholeImage) {
     const std::vector<Plane> picture = Picture(123, 87, 3, 255);
-    for (const char* options : {"-t 40,30 -n 4", "-I -r 4"}) {
+    for (const char* options : {"-t 40,30 -n 4", "-I -r 4", "-t 50,33 -d 7,11 -T 3,5"}) {
         Decoder decoder(Encode(picture, 255, options));
         const std::vector<Plane> whole = decoder.Image();
         for (const JP2_Region& region : {JP2_Region{0, 123, 0, 30}, JP2_Region{0, 123, 30, 87},
