@@ -154,7 +154,7 @@ private:
             if (!packets) {
                 Build_Tile(tile, index, headers);
                 packets = JP2_New<JP2_Packet_Reader>(memory, memory, m_handle.stream, tile,
-                                                     Needed_Resolution(tile));
+                                                     Needed_Resolution(tile), m_handle.Packet_Budget(index));
             }
             packets->Read_Tile_Part(data, part.end, headers, packed);
         }
@@ -318,6 +318,22 @@ JP2_Rect JP2_Decompress_Handle::Scale(const JP2_Rect& area) const {
 JP2_Rect JP2_Decompress_Handle::Output_Bounds(uint32_t component) const {
     const JP2_Image& image = codestream.image;
     return Scale(image.Component_Area({image.xosiz, image.yosiz, image.xsiz, image.ysiz}, component));
+}
+
+common::Budget& JP2_Decompress_Handle::Packet_Budget(uint32_t tile) {
+    // Empty packets take a byte each, and next to nothing in compressed data. Encoders that make dozens of
+    // layers, or tiles of a few samples, stay far below.
+    constexpr uint64_t fewPackets = 1 << 20;
+    constexpr uint64_t samplesPerPacket = 8;
+    if (tile < nextTile) {
+        const JP2_Image& image = codestream.image;
+        uint64_t samples = 0;
+        for (uint32_t c = 0; c < image.components.size(); ++c)
+            samples += image.Component_Area({image.xosiz, image.yosiz, image.xsiz, image.ysiz}, c).Area();
+        packetBudget = common::Budget(fewPackets + samples / samplesPerPacket);
+    }
+    nextTile = tile + 1;
+    return packetBudget;
 }
 
 int32_t JP2_Decode_Region(JP2_Decompress_Handle& handle, JP2_Region& region) {

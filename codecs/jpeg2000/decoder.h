@@ -4,6 +4,7 @@
 #include "codecs/jpeg2000/channels.h"
 #include "codecs/jpeg2000/codestream.h"
 #include "codecs/jpeg2000/output.h"
+#include "common/budget.h"
 
 struct JP2_Decompress_Handle {
     static constexpr uint32_t validTag = 67890;
@@ -21,6 +22,10 @@ struct JP2_Decompress_Handle {
     JP2_Rect Scale(const JP2_Rect& area) const;
     JP2_Rect Output_Bounds(uint32_t component) const;
 
+    // What the packets of a tile are counted against. Tiles may be read one after the other in many regions;
+    // who goes back to an earlier one starts anew.
+    common::Budget& Packet_Budget(uint32_t tile);
+
     uint32_t tag = validTag;
     JP2_Memory memory;
     JP2_Stream stream;
@@ -30,6 +35,8 @@ struct JP2_Decompress_Handle {
     uint32_t reduce = 1;
     JP2_Output_Settings output;
     bool lacksData = false; // the last region
+    common::Budget packetBudget{0};
+    uint32_t nextTile = UINT32_MAX;
     JP2_Progress_Callback progress = nullptr;
     void* progressContext = nullptr;
 };

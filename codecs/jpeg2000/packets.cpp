@@ -7,6 +7,9 @@ namespace {
 
 // Beyond this many, a tile's code-blocks are the product of a damaged header rather than of any encoder.
 constexpr uint64_t maxCodeblocks = uint64_t{1} << 24;
+// So are more precincts than these, unless each of them has as many samples.
+constexpr uint64_t fewPrecincts = uint64_t{1} << 16;
+constexpr uint64_t samplesPerPrecinct = 512;
 
 // Bypass starts after the first ten passes; from there on each bit-plane has two raw passes and one coded
 // pass.
@@ -61,15 +64,20 @@ uint32_t ReadPacked(uint8_t* buffer, uint32_t offset, uint32_t size, void* conte
 } // namespace
 
 JP2_Packet_Reader::JP2_Packet_Reader(std::pmr::memory_resource* memory, JP2_Stream& stream,
-                                     const JP2_Tile& tile, uint32_t neededResolution)
-    : m_memory(memory), m_stream(stream), m_tile(tile), m_neededResolution(neededResolution), m_walk(memory),
-      m_precincts(memory), m_firstResolution(memory), m_pieces(memory), m_bytes(memory), m_segments(memory) {
+                                     const JP2_Tile& tile, uint32_t neededResolution,
+                                     common::Budget& packetBudget)
+    : m_memory(memory), m_stream(stream), m_tile(tile), m_neededResolution(neededResolution),
+      m_packetBudget(packetBudget), m_walk(memory), m_precincts(memory), m_firstResolution(memory),
+      m_pieces(memory), m_bytes(memory), m_segments(memory) {
     uint32_t resolutions = 0;
+    uint64_t samples = 0;
     for (const JP2_Tile_Component& component : tile.components) {
+        samples += component.bounds.Area();
         m_firstResolution.push_back(resolutions);
         resolutions += static_cast<uint32_t>(component.resolutions.size());
     }
     m_precincts.resize(resolutions);
+    m_maxPrecincts = fewPrecincts + samples / samplesPerPrecinct;
 }
 
 void JP2_Packet_Reader::Read_Tile_Part(uint32_t position, uint32_t end, const JP2_Coding_Headers& headers,
@@ -94,7 +102,8 @@ void JP2_Packet_Reader::Read_Tile_Part(uint32_t position, uint32_t end, const JP
             body.Skip_SOP();
             position = body.Position();
         }
-        if (reader.Seek(packed ? m_packedPosition : position) != JP2_Success ||
+        if (!m_packetBudget.Take(1) || m_precinctCount > m_maxPrecincts ||
+            reader.Seek(packed ? m_packedPosition : position) != JP2_Success ||
             Read_Header(reader, m_packet, precinct) != JP2_Success) {
             m_finished = m_isDamaged = true;
             return;
@@ -140,7 +149,7 @@ bool JP2_Packet_Reader::Advance(const JP2_Coding_Headers& headers) {
 // Every progression visits the precincts of a resolution in order, so at most one is new.
 JP2_Packet_Reader::Precinct& JP2_Packet_Reader::Touch(const JP2_Packet& packet) {
     JP2_Vector<Precinct>& precincts = m_precincts[m_firstResolution[packet.component] + packet.resolution];
-    while (precincts.size() <= packet.precinct) precincts.emplace_back(m_memory);
+    for (; precincts.size() <= packet.precinct; ++m_precinctCount) precincts.emplace_back(m_memory);
     return precincts[packet.precinct];
 }
 

@@ -5,13 +5,15 @@
 #include "codecs/jpeg2000/codestream.h"
 #include "codecs/jpeg2000/tagtree.h"
 #include "codecs/jpeg2000/tier1.h"
+#include "common/budget.h"
 
 class JP2_Packet_Reader {
 public:
     // The tile must be built and stay as it is. Resolutions above `neededResolution` are passed over where
-    // the progression allows it.
+    // the progression allows it. The budget is that of the whole picture: where no packet is left in it, this
+    // one's data count as damaged.
     JP2_Packet_Reader(std::pmr::memory_resource* memory, JP2_Stream& stream, const JP2_Tile& tile,
-                      uint32_t neededResolution);
+                      uint32_t neededResolution, common::Budget& packetBudget);
 
     // Reads the packets of a tile-part, whose data lies in [position, end). The parts must come in order,
     // with all progression changes and packed headers known so far. Damage ends the reading quietly: what was
@@ -73,6 +75,7 @@ private:
     JP2_Stream& m_stream;
     const JP2_Tile& m_tile;
     uint32_t m_neededResolution;
+    common::Budget& m_packetBudget;
 
     JP2_Packet_Walk m_walk;
     JP2_Packet m_packet;
@@ -83,6 +86,7 @@ private:
     std::size_t m_change = 0;      // the next progression change to take
     uint32_t m_packedPosition = 0; // in the packed headers
     uint64_t m_codeblockCount = 0;
+    uint64_t m_precinctCount = 0, m_maxPrecincts = 0;
 
     JP2_Vector<JP2_Vector<Precinct>> m_precincts; // by resolution within component; grows as packets arrive
     JP2_Vector<uint32_t> m_firstResolution;       // of each component in m_precincts

@@ -17,6 +17,7 @@ struct JP2_Rect {
 
     uint32_t Width() const { return x1 > x0 ? x1 - x0 : 0; }
     uint32_t Height() const { return y1 > y0 ? y1 - y0 : 0; }
+    uint64_t Area() const { return uint64_t{Width()} * Height(); }
     bool Empty() const { return x1 <= x0 || y1 <= y0; }
     bool operator==(const JP2_Rect&) const = default;
 };

@@ -293,6 +293,24 @@ TEST(Decoder, PassesOverRowsWithoutSamples) {
     EXPECT_EQ(decoder.Get(JP2_PROP_LACKS_DATA), 0u);
 }
 
+// Next to nothing in compressed data could ask for any number of them.
+TEST(Decoder, ReadsNoMorePrecinctsAndPacketsThanSamplesExplain) {
+    const struct {
+        Blank blank;
+        bool isRead;
+    } cases[] = {
+        {{.width = 250, .height = 250, .precinctSize = 0, .packets = 250 * 250}, true},
+        {{.width = 300, .height = 300, .precinctSize = 0, .packets = 300 * 300}, false},
+        {{.width = 16, .height = 16, .layers = 65535, .levels = 5, .packets = 6 * 65535}, true},
+        {{.width = 16, .height = 16, .layers = 65535, .levels = 20, .packets = 21 * 65535}, false},
+    };
+    for (const auto& [blank, isRead] : cases) {
+        Decoder decoder(Spell(blank));
+        decoder.Image();
+        EXPECT_EQ(decoder.Get(JP2_PROP_LACKS_DATA), isRead ? 0u : 1u) << blank.width << ' ' << blank.levels;
+    }
+}
+
 TEST(Decoder, ReducesAndEnlarges) {
     // A plane that rises evenly stays one at every size.
     std::vector<Plane> ramp{{64, 48, {}}};
