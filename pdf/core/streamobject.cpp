@@ -109,6 +109,10 @@ bool HasTooCostlyStreams(CFile& file) {
     return source && source->isTooCostly;
 }
 
+void NoteTooCostlyStream(CFile& file) {
+    if (const std::shared_ptr<CStreamSource>& source = file.GetParts().source) source->isTooCostly = true;
+}
+
 StreamKind GetStreamKind(const CObjectPtr& dictionary) {
     if (const auto kind = GetKindByCryptFilter(dictionary)) return *kind;
     const CObjectPtr type = dictionary["Type"];

@@ -18,7 +18,7 @@ struct CStreamSource {
     BSE::CObjectPtr<BSE::CBufferedOutputStream> output;
     std::uint64_t hiddenWork = 0;   // pixels of images that nobody sees
     std::uint64_t twiceDecoded = 0; // bytes of data that had been compressed twice
-    bool isTooCostly = false;       // one of the two was too much: some streams weren't decoded
+    bool isTooCostly = false;       // one was too much, or a stream too large: some weren't decoded
 
     // As it is now, 0 without an input.
     [[nodiscard]] std::uint64_t GetLength() const;
@@ -44,6 +44,8 @@ protected:
 
 // For what is told about the document as a whole.
 [[nodiscard]] bool HasTooCostlyStreams(CFile& file);
+// For whoever gives up one of them.
+void NoteTooCostlyStream(CFile& file);
 
 // Bytes that are written as they are.
 class CStreamObject final : public CStreamDataObject {

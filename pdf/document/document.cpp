@@ -4,6 +4,7 @@
 #include "base/streams/filestream.h"
 #include "pdf/core/error.h"
 #include "pdf/core/standardsecurityhandler.h"
+#include "pdf/core/streamobject.h"
 #include "pdf/document/fdf.h"
 #include "pdf/document/filespec.h"
 
@@ -90,7 +91,8 @@ void CDocument::RenewContentBudget() {
     m_contentBudget = common::Budget(kLeastContentBudget + m_file->GetLength() * perByte);
 }
 
-// A collection that can't be opened at its initial document is opened as itself, and nobody is told.
+// A collection that can't be opened at its initial document is opened as itself, and nobody is told. Only a
+// document that unpacks to far more than any file is worth mentioning: what options ask for isn't done to it.
 void CDocument::OpenInitialDocument() {
     // Its own signature would vanish unseen (ISO 32000-1, tables 219 and 258).
     if (m_catalog["Perms"] || (GetAcroForm()["SigFlags"].GetInteger() & 1) != 0) return;
@@ -101,7 +103,10 @@ void CDocument::OpenInitialDocument() {
     if (!data.IsValid()) return;
     const auto copy = BSE::MakeObject<BSE::CTempFileStream>();
     auto file = std::make_unique<CFile>();
-    if (!copy->CopyFrom(data.Get(), BSE::kToEnd) || !copy->Rewind()) return;
+    constexpr std::uint64_t least = 1 << 25, perByte = 1 << 6;
+    const std::uint64_t most = least + perByte * m_file->GetLength();
+    if (!copy->CopyFrom(data.Get(), most + 1) || !copy->Rewind()) return;
+    if (static_cast<std::uint64_t>(copy->GetLength()) > most) return NoteTooCostlyStream(*m_file);
     if (!file->Open(copy) || !file->Authenticate({})) return;
     file->SetParentContext(m_file);
     m_initialFile = std::move(file);

@@ -425,6 +425,32 @@ TEST_F(Document, IsReadWholeWithoutATemporaryFolder) {
             << opened;
 }
 
+// A few bytes could hold one that fills the disk, or the memory. Each filter makes 64 bytes of one.
+TEST_F(Document, ThatUnpacksToFarMoreThanItsCollectionStaysThere) {
+    const auto quote = [](const std::string& text) {
+        std::string coded;
+        for (std::size_t i = 0; i < text.size(); i += 128) {
+            const std::string part = text.substr(i, 128);
+            coded += static_cast<char>(part.size() - 1) + part;
+        }
+        return coded;
+    };
+    const std::string page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>";
+    const std::string inside =
+        SpellFile({"<</Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 3 0 R]/Count 2>>", page});
+    for (const auto& [padding, printed] : {std::pair(100, "0\n2\n0\n"), std::pair(10000, "1\n1\n1\n")}) {
+        std::ofstream(In(), std::ios::binary) << SpellFile(
+            {"<</Pages 2 0 R/Collection<</D(a)>>/Names<</EmbeddedFiles<</Names[(a)<</Type/Filespec/EF<</F 4 "
+             "0 R>>>>]"
+             ">>>>>>",
+             "<</Type/Pages/Kids[3 0 R]/Count 1>>", page,
+             SpellStream("/Filter[/RL/RL]", quote(quote(inside)) + std::string(padding, '\x81'))});
+        EXPECT_EQ(RunScript("$o Profile=1 in.pdf out.pdf 2>&1 | grep -c 0x0A1B8005; "
+                            "qpdf --show-npages out.pdf; qpdf --list-attachments out.pdf | grep -c '>'"),
+                  printed);
+    }
+}
+
 TEST_F(Document, OpensWithItsPasswordsAlone) {
     const Handle handle = Create();
     ASSERT_TRUE(OpenMemory(handle, m_pdf));
