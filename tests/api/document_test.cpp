@@ -211,6 +211,7 @@ TEST_F(Document, ThatFailsToBeSavedKeepsWhatStoodThere) {
     const std::u16string out = std::filesystem::path(Out()).u16string();
     EXPECT_FALSE(KalvexSaveAsW(handle.get(), out.c_str(), u"\u0416", nullptr, ePermNoEncryption));
     EXPECT_EQ(KalvexGetErrorCode(handle.get()), PDF_E_ENCPARAM);
+    EXPECT_NE(std::string(KalvexGetErrorTextA(handle.get())).find("letters"), std::string::npos);
     std::filesystem::resize_file(In(), 1 << 19);
     EXPECT_FALSE(KalvexSaveAsW(handle.get(), out.c_str(), nullptr, nullptr, ePermNoEncryption));
     EXPECT_EQ(KalvexGetErrorCode(handle.get()), BSE_E_STREAM_LENGTH);
