@@ -1,6 +1,6 @@
 /* Writes a smaller copy of a PDF: optimize [NAME=VALUE ...] IN OUT
  * A host like any other: it knows the library by its public headers alone. */
-#define _POSIX_C_SOURCE 200809L
+#define _XOPEN_SOURCE 700
 #include <kalvex.h>
 
 #include <errno.h>
@@ -474,19 +474,79 @@ static FILE* OpenPdf(const char* path) {
     return NULL;
 }
 
-/* Into a stream, or over the file that the library has just written, which is removed when that fails. */
-static int Copy(FILE* from, const char* path) {
+/* Closes the target, unless it is the standard output. */
+static int Copy(FILE* from, FILE* to) {
     char part[65536];
     size_t length;
     int isCopied;
-    FILE* const to = IsStandardOutput(path) ? stdout : fopen(path, "wb");
-    if (!to) return Fail(path, "can't be written");
     while ((length = fread(part, 1, sizeof part, from)) > 0 && fwrite(part, 1, length, to) == length) {
     }
     isCopied = !ferror(from) && !ferror(to) && length == 0;
-    if ((to == stdout ? fflush(to) : fclose(to)) == 0 && isCopied) return 1;
+    return (to == stdout ? fflush(to) : fclose(to)) == 0 && isCopied;
+}
+
+static int CopyToStream(FILE* from, const char* path) {
+    FILE* const to = IsStandardOutput(path) ? stdout : fopen(path, "wb");
+    return (to && Copy(from, to)) || Fail(path, "can't be written");
+}
+
+static char unfinished[PATH_MAX]; /* the file that Replace is writing */
+
+static void RemoveUnfinished(int number) {
+    unlink(unfinished);
+    raise(number); /* which now ends the program */
+}
+
+static void RemoveUnfinishedWhenStopped(void) {
+    static const int stops[] = {SIGHUP, SIGINT, SIGTERM};
+    struct sigaction action = {0};
+    struct sigaction before;
+    size_t i;
+    action.sa_handler = RemoveUnfinished;
+    action.sa_flags = (int)SA_RESETHAND;
+    for (i = 0; i < COUNT(stops); ++i)
+        if (sigaction(stops[i], NULL, &before) == 0 && before.sa_handler != SIG_IGN)
+            sigaction(stops[i], &action, NULL);
+}
+
+/* A new file in the folder of an old one, with its owner and permissions. Null where that can't be done. */
+static FILE* CreateBeside(const char* path) {
+    const int folder = (int)(strrchr(path, '/') + 1 - path);
+    struct stat old;
+    struct stat own;
+    int descriptor;
+    if (snprintf(unfinished, sizeof unfinished, "%.*sunfinishedXXXXXX", folder, path) >= PATH_MAX)
+        return NULL;
+    descriptor = mkstemp(unfinished);
+    if (descriptor < 0) return NULL;
+    if (stat(path, &old) == 0 && fstat(descriptor, &own) == 0 &&
+        ((own.st_uid == old.st_uid && own.st_gid == old.st_gid) ||
+         fchown(descriptor, old.st_uid, old.st_gid) == 0) &&
+        (own.st_mode == old.st_mode || fchmod(descriptor, old.st_mode & 07777) == 0))
+        return fdopen(descriptor, "wb");
+    close(descriptor);
+    unlink(unfinished);
+    return NULL;
+}
+
+/* Puts a copy in the place of the file that the library has just written. Whoever stops the program finds one
+ * of the two, whole; when the copy fails, both are removed. */
+static int Replace(FILE* from, const char* path) {
+    char target[PATH_MAX]; /* where links lead to */
+    FILE* to;
+    int isDone;
+    RemoveUnfinishedWhenStopped();
+    to = realpath(path, target) ? CreateBeside(target) : NULL;
+    if (to) {
+        isDone = Copy(from, to) && rename(unfinished, target) == 0;
+    } else { /* a folder that takes no new file may still hold one that can be written */
+        to = fopen(path, "wb");
+        isDone = to && Copy(from, to);
+    }
+    if (isDone) return 1;
     Fail(path, "can't be written");
-    if (!IsStream(path)) remove(path);
+    unlink(unfinished);
+    unlink(path);
     return 0;
 }
 
@@ -494,7 +554,7 @@ static int Deliver(const CByteBuffer* document, const char* path) {
     FILE* const from = fmemopen(document->data, document->size, "rb");
     int isCopied;
     if (!from) return Fail(path, "can't be written");
-    isCopied = Copy(from, path);
+    isCopied = CopyToStream(from, path);
     fclose(from);
     return isCopied;
 }
@@ -533,7 +593,7 @@ static int SaveSmaller(KalvexHandle handle, FILE* original, const char* in, cons
     if (isStream && !document) {
         isDone = Tell(0, out, handle);
     } else if ((document ? (long long)document->size : GetSize(out)) >= GetSize(in)) {
-        isDone = Copy(original, out);
+        isDone = isStream ? CopyToStream(original, out) : Replace(original, out);
         if (isDone) fprintf(stderr, "optimize: %s is as small as it gets: %s is a copy of it\n", in, out);
     } else {
         isDone = !document || Deliver(document, out);

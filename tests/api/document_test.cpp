@@ -344,6 +344,9 @@ TEST_F(Document, IsHandledByTheProgramAsUsersOfAShellExpect) {
         {"$o big.pdf out.pdf 2>&1 | grep -c 'no longer signed'", "1\n"},
         {"$o big.pdf /dev/stdout 2>log | head -c 4; grep -c 'no longer signed' log", "%PDF1\n"},
         {"$o in.pdf out.pdf 2>&1 | grep -c signed; cmp in.pdf out.pdf", "0\n"},
+        {"mkdir d; echo old >d/x; chmod 640 d/x; ln -s d/x to; $o in.pdf to 2>log; cmp in.pdf to; "
+         "stat -c %a d/x; ls d; readlink to",
+         "640\nx\nd/x\n"},
         {"$o in.pdf /dev/stdout 2>log | cmp - in.pdf; grep -c signed log", "0\n"},
         {"$o --help | grep -c 'FlattenSignatureFields *.1]'", "1\n"},
         // What belongs to the caller.
