@@ -2,6 +2,7 @@
 
 #include "platform/descriptor.h"
 #include "platform/folder.h"
+#include "platform/passingfiles.h"
 
 #include <fcntl.h>
 #include <pthread.h>
@@ -290,6 +291,7 @@ File File::CreateBeside(std::u16string_view path, Code& code) {
         });
         if (taken.empty()) code = MissingCode(*name, errno);
         file = File(descriptor, false);
+        if (!taken.empty()) AddPassingFile(taken);
         file.m_passingName = std::move(taken);
     }
     return file;
@@ -321,6 +323,7 @@ Code File::Replace(std::u16string_view path) {
         if (m_passingName.empty()) return CodeFromErrno(errno);
     }
     if (rename(m_passingName.c_str(), name->c_str()) != 0) return MissingCode(*name, errno);
+    ForgetPassingFile(m_passingName);
     m_passingName.clear();
     return NoError;
 }
@@ -421,7 +424,10 @@ Code File::Close() {
     if (!IsOpen()) return m_error;
     if (m_isRegistered) OpenFiles::Get().Remove(m_descriptor);
     m_isRegistered = false;
-    if (!m_passingName.empty()) unlink(m_passingName.c_str());
+    if (!m_passingName.empty()) {
+        unlink(m_passingName.c_str());
+        ForgetPassingFile(m_passingName);
+    }
     m_passingName.clear();
     const int descriptor = std::exchange(m_descriptor, -1);
     // Linux closes the descriptor even when it reports an interruption.

@@ -5,14 +5,20 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <csignal>
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 static int syncError = 0;
+static bool canNameFilesLater = true;
 
 // In place of the system's own for the whole program.
+extern "C" int access(const char* path, int mode) noexcept {
+    return canNameFilesLater ? faccessat(AT_FDCWD, path, mode, 0) : -1;
+}
 extern "C" int fsync(int) {
     errno = syncError;
     return syncError == 0 ? 0 : -1;
@@ -89,6 +95,28 @@ TEST_F(OutputFile, LeavesTheOldOneWhenTheDiskHasLostTheData) {
         EXPECT_EQ(folder.Read("old"), "old");
     }
     EXPECT_EQ(List(), "old ");
+}
+
+// Some disks have no files without a name. Whoever stops the program there finds the folder as it was.
+TEST_F(OutputFile, LeavesNothingBehindWhenTheProcessIsStopped) {
+    canNameFilesLater = false;
+    for (const int stop : {SIGHUP, SIGINT, SIGTERM}) {
+        const pid_t child = fork();
+        if (child == 0) {
+            COutputFile file(folder.Path("old"));
+            const bool isBesideIt = Write(file) && List() != "old ";
+            _exit(isBesideIt ? raise(stop) : 1);
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == stop) << status;
+        EXPECT_EQ(List(), "old ");
+    }
+    COutputFile file(folder.Path("old"));
+    EXPECT_TRUE(Write(file) && file.Commit());
+    EXPECT_EQ(folder.Read("old"), kNew);
+    EXPECT_EQ(signal(SIGINT, SIG_DFL), SIG_DFL) << "the host's signals are as before";
+    canNameFilesLater = true;
 }
 
 // Root may write everywhere, so the test goes on as somebody else then.

@@ -1,0 +1,65 @@
+#include "platform/passingfiles.h"
+
+#include <limits.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+
+namespace platform {
+
+namespace {
+
+constexpr int kStops[] = {SIGHUP, SIGINT, SIGTERM};
+
+// Read by a signal handler, so nothing here is ever allocated or freed. More files than these aren't
+// guarded.
+struct Entry {
+    std::atomic<pid_t> process; // 0 for a free one; a child that was forked has no files here
+    char path[PATH_MAX];
+};
+Entry entries[16];
+std::mutex entriesLock;
+
+void RemoveFiles(int stop) {
+    const pid_t self = getpid();
+    for (const Entry& entry : entries)
+        if (entry.process == self) unlink(entry.path);
+    raise(stop); // which now ends the process
+}
+
+void Exchange(void (*from)(int), void (*to)(int)) {
+    for (const int stop : kStops) {
+        struct sigaction action;
+        if (sigaction(stop, nullptr, &action) != 0 || action.sa_handler != from) continue;
+        action = {};
+        action.sa_handler = to;
+        action.sa_flags = static_cast<int>(SA_RESETHAND);
+        sigaction(stop, &action, nullptr);
+    }
+}
+
+} // namespace
+
+void AddPassingFile(const std::string& path) {
+    const std::lock_guard lock(entriesLock);
+    const auto free = std::ranges::find_if(entries, [](const Entry& entry) { return entry.process == 0; });
+    if (free == std::end(entries) || path.size() >= sizeof free->path) return;
+    path.copy(free->path, path.size());
+    free->path[path.size()] = '\0';
+    free->process = getpid();
+    Exchange(SIG_DFL, RemoveFiles);
+}
+
+void ForgetPassingFile(const std::string& path) {
+    const std::lock_guard lock(entriesLock);
+    for (Entry& entry : entries)
+        if (entry.process != 0 && path == entry.path) entry.process = 0;
+    // The library may be unloaded before the process ends.
+    if (std::ranges::all_of(entries, [](const Entry& entry) { return entry.process == 0; }))
+        Exchange(RemoveFiles, SIG_DFL);
+}
+
+} // namespace platform
