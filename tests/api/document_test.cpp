@@ -377,6 +377,23 @@ TEST_F(Document, IsHandledByTheProgramAsUsersOfAShellExpect) {
     for (const auto& [script, printed] : cases) EXPECT_EQ(RunScript(script), printed) << script;
 }
 
+// The project's own script, with a stand-in for CMake that tells the folder it configures.
+TEST_F(Document, IsHandledByTheScriptWhereverThatHasMovedAndWhoeverHasBuilt) {
+    const std::string prepare =
+        "mkdir -p a/scripts bin; cp '" KALVEX_PROJECT_DIR "/optimize' a; cp '" KALVEX_PROJECT_DIR
+        "'/scripts/* a/scripts; PATH=$PWD/bin:$PATH; chmod 755 .; cat > bin/cmake <<'END'\n"
+        "#!/bin/sh\n"
+        "if [ $1 = --build ]; then printf '#!/bin/sh\\necho $1' > $2/optimize; chmod +x $2/optimize; exit; "
+        "fi\n"
+        "echo CMAKE_HOME_DIRECTORY:INTERNAL=$2 > $4/CMakeCache.txt; echo at ${2##*/} >&2\n"
+        "END\n"
+        "chmod +x bin/cmake; as_another() { if [ `id -u` = 0 ]; then setpriv --reuid 65534 $@; else $@; fi; "
+        "}\n";
+    EXPECT_EQ(RunScript(prepare + "a/optimize 1; a/optimize 2; mv a b; b/optimize 3; b/optimize 4; "
+                                  "chmod -R a-w b; as_another b/optimize 5; chmod -R u+w b"),
+              "at a\n1\n2\nat b\n3\n4\n5\n");
+}
+
 // Whichever fonts this machine has, the list beside the library knows one with serifs for this field.
 TEST_F(Document, GetsTheLettersOfOtherAlphabetsFromTheMachine) {
     std::ofstream(In(), std::ios::binary) << SpellFile(
