@@ -84,7 +84,9 @@ std::string_view CWidgetAnnotation::GetAppearanceState() const {
     if (GetFieldType() != FieldType::Button || (GetFieldFlags() & ePushbutton)) return state;
 
     const std::string_view value = GetInheritableAttribute("V").GetName();
-    if (!appearances) return state.empty() ? value : state;
+    // Of several buttons only their appearances would tell which one the value stands for.
+    const bool isAlone = GetObject()["V"] || GetObject()["Parent"]["Kids"].GetSize() <= 1;
+    if (!appearances) return !state.empty() ? state : isAlone ? value : "Off";
     const bool isOn = !value.empty() && (state == value || appearances[value].IsStream());
     return isOn ? value : "Off";
 }

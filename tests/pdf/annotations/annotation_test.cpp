@@ -119,6 +119,8 @@ TEST(Widgets, ShowTheStateOfTheirButton) {
         {"/V/3/Ff 32768/AP<</N<</1 5 0 R>>>>", "Off"}, // another button of the group is on
         {"/AP<</N<</On 5 0 R/Off 5 0 R>>>>", "Off"},
         {"/V/Yes", "Yes"},
+        {"/Parent<</V/Yes/Kids[4 0 R]>>", "Yes"},
+        {"/Parent<</V/Yes/Kids[4 0 R 5 0 R]>>", "Off"}, // or is it the other one?
         {"/AS/1", "1"},
         {"/Ff 65536/V/Yes", ""},
         {"/Ff 65536/AP<</N<</ 5 0 R>>>>", ""}, // no state is no name
