@@ -130,7 +130,8 @@ bool CWidgetAnnotation::CreateListAppearance() {
 
 std::vector<CWidgetAnnotation::CListItem> CWidgetAnnotation::ReadList() const {
     const CObjectPtr value = GetInheritableAttribute("V");
-    std::unordered_set<std::u16string> selected{ReadText(value).GetUnicode()};
+    std::unordered_set<std::u16string> selected;
+    if (value.IsString() || value.IsStream()) selected.insert(ReadText(value).GetUnicode());
     for (const CObjectPtr& text : Elements(value)) selected.insert(ReadText(text).GetUnicode());
     std::vector<CListItem> items;
     for (const CObjectPtr& option : Elements(GetInheritableAttribute("Opt"))) {

@@ -41,6 +41,8 @@ TEST(Fields, ShowTheirValue) {
         {"/FT/Ch/V[(b)]/Opt[(a)[(b)(B)](c)(d)]/DA(/F 10 Tf)",
          ".6 .75686 .8549 rg 0 8.5 100 11.5 re f BT 0 g /F0 10 Tf 1.95 10.5 Td (B)Tj ET BT 1.95 -1 Td (c)Tj "
          "ET"},
+        // Nothing is selected, not even what is blank.
+        {"/FT/Ch/Opt[()(a)]/DA(/F 10 Tf)", "BT /F0 10 Tf 1.95 -1 Td (a)Tj ET"},
         {"/FT/Ch/V[(a)(b)]", "(can't be drawn)"},
         {"/FT/Btn/AS/1/MK<</BG[1]>>", "1 g 0 0 100 20 re f BT 0 g /F0 18 Tf 42.386 4.15 Td (4)Tj ET"},
         {"/FT/Btn/AS/Off/MK<</BG[1]>>", "1 g 0 0 100 20 re f"},
