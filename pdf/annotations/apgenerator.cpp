@@ -65,13 +65,17 @@ void CAPGenerator::Polyline(std::span<const CPoint> points) {
 }
 
 void CAPGenerator::Paint() {
-    const bool strokes = m_hasStrokeColor && m_hasBorder;
-    if (m_hasFillColor && strokes)
-        FillAndStroke();
-    else if (m_hasFillColor)
-        Fill();
-    else if (strokes)
+    if (!m_hasFillColor)
         Stroke();
+    else if (m_hasStrokeColor && m_hasBorder)
+        FillAndStroke();
+    else
+        Fill();
+}
+
+void CAPGenerator::Stroke() {
+    if (m_hasStrokeColor && m_hasBorder)
+        CContentGeneratorEx::Stroke();
     else
         EndPath();
 }

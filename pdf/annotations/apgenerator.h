@@ -33,6 +33,7 @@ public:
     void Polyline(std::span<const CPoint> points);
     // Fills and strokes the path, as far as there are colours and the lines have a width.
     void Paint();
+    void Stroke(); // in the same way
     // Operators written out. What they set holds for them alone.
     void Draw(std::string_view operators);
 

@@ -53,7 +53,7 @@ void DrawLineEnding(CAPGenerator& content, std::string_view name, CPoint end, CP
         content.MoveTo(left.x, left.y);
         content.LineTo(tip.x, tip.y);
         content.LineTo(right.x, right.y);
-        if (!isClosed) return (void)content.Stroke();
+        if (!isClosed) return content.Stroke();
         content.ClosePath();
         content.Paint();
     };

@@ -23,6 +23,8 @@ TEST(Appearances, DrawWhatTheAnnotationSays) {
          "0 0 0 RG 0 3 m 0 15 l S 100 3 m 100 15 l S 0 13 m 100 13 l S"},
         {"Line/L[0 0 0 100]/LL -10", "0 0 0 RG 0 0 m 10 0 l S 0 100 m 10 100 l S 10 0 m 10 100 l S"},
         {"Line/L[100 0 0 0]/LE[/Butt/None]", "0 0 0 RG 100 0 m 0 0 l S 100 -3 m 100 3 l S"},
+        {"Line/L[0 0 100 0]/LE[/OpenArrow/Slash]/C[]",
+         "1 0 m 100 0 l n 9.79423 4.5 m 2 0 l 9.79423 -4.5 l n 95.5 -7.79423 m 104.5 7.79423 l n"},
         // The line makes room for its text.
         {"Line/L[0 0 100 0]/Cap true/Contents(I)",
          "0 0 0 RG 0 0 m 44.249 0 l S 55.751 0 m 100 0 l S 1 0 0 1 50 0 cm BT /F0 9 Tf "
