@@ -189,11 +189,14 @@ CColorValue CAnnotation::GetColor() const {
 
 namespace {
 
-// A dash array that no line can be drawn with gives an unbroken line.
-std::vector<double> CheckDash(const std::vector<double>& dash) {
-    const bool isDash = std::ranges::all_of(dash, [](double length) { return length >= 0; }) &&
-                        std::ranges::any_of(dash, [](double length) { return length > 0; });
-    return isDash ? dash : std::vector<double>();
+// Dashes and gaps that are all without length make no line, impossible ones an unbroken line.
+void SetDash(CBorderStyle& border, const std::vector<double>& dash) {
+    const auto [shortest, longest] = std::ranges::minmax_element(dash);
+    if (dash.empty() || *shortest < 0) return;
+    if (*longest > 0)
+        border.dash = dash;
+    else
+        border.width = 0;
 }
 
 CBorderStyle::Style FindStyle(std::string_view name) {
@@ -214,11 +217,11 @@ CBorderStyle CAnnotation::GetBorderStyle() const {
         border.style = FindStyle(dictionary["S"].GetName());
         if (border.style != CBorderStyle::Style::Dashed) return border;
         const CObjectPtr dash = dictionary["D"];
-        border.dash = dash ? CheckDash(ReadNumbers(dash)) : std::vector<double>{3};
+        SetDash(border, dash ? ReadNumbers(dash) : std::vector<double>{3});
     } else if (const CObjectPtr array = m_dictionary["Border"]) {
         // [horizontal and vertical corner radius, width, dash array]
         border.width = array[2].GetReal();
-        border.dash = CheckDash(ReadNumbers(array[3]));
+        SetDash(border, ReadNumbers(array[3]));
         if (!border.dash.empty()) border.style = CBorderStyle::Style::Dashed;
     }
     return border;

@@ -32,6 +32,8 @@ TEST(Appearances, DrawWhatTheAnnotationSays) {
         {"Line/L[0 0 100 0]/Cap true/Contents<FEFF4E00>", "(can't be drawn)"},
         {"StrikeOut/C[1 0 0]/QuadPoints[0 12 50 12 0 0 50 0]", "1 0 0 RG 0 5.33333 m 50 5.33333 l S"},
         {"Link/Border[0 0 0]", "(none)"},
+        {"Link/Border[0 0 1[0 0]]", "(none)"},
+        {"Link/BS<</S/D/D[0]>>", "(none)"},
         {"Link/BS<</W 2/S/U>>", "2 w 0 0 0 RG 199 201 m 199 249 l S"}, // on a turned page
         {"Link/BS<</W 2>>", "2 w 0 0 0 RG 101 201 m 199 201 l 199 249 l 101 249 l s"},
         // Around slanted text, in both orders that programs write.
