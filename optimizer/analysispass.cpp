@@ -407,10 +407,12 @@ void CAnalysisPass::KeepFormFonts() {
                                m_content.results.needsItsForm ||
                                !CFormFields(m_document, {}, m_content.results).kept.empty();
     if (hasOpenFields) KeepFonts(form["DR"]);
+    if (HasDynamicForm(m_document)) m_content.mistakenResources.Add(form["DR"]); // its pages are unread
 }
 
 void CAnalysisPass::KeepFonts(const CObjectPtr& resources) {
-    for (const auto& [name, dictionary] : Entries(resources["Font"])) m_content.KeepFont(dictionary);
+    for (const auto& [name, dictionary] : Entries(resources["Font"]))
+        if (CFont* font = m_content.FindFont(dictionary)) font->SetTypedIn();
 }
 
 } // namespace PDF

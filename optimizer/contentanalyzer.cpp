@@ -471,7 +471,7 @@ void COptContentAnalyzer::ShowString(std::string_view text) {
     if (!font) return;
     if (font->GetType() == FontType::Type3) AnalyzeGlyphs(*font);
     font->MarkUsedText(text);
-    if (m_place.isVariableText) font->SetAllCodesUsed();
+    if (m_place.isVariableText) font->SetTypedIn();
 }
 
 } // namespace PDF

@@ -164,7 +164,7 @@ bool CFontReplacer::Unembed(CFont& font, const std::u16string& name) {
 }
 
 bool CFontReplacer::ReplaceByStandardFont(CFont& font) {
-    if (font.IsComposite() || font.GetType() == FontType::Type3 || font.AreAllCodesUsed() ||
+    if (font.IsComposite() || font.GetType() == FontType::Type3 || font.IsUseUnknown() ||
         !HasCharacters(font))
         return false;
     if (font.GetType() == FontType::TrueType && font.IsSymbolic()) return false;
@@ -176,10 +176,13 @@ bool CFontReplacer::ReplaceByStandardFont(CFont& font) {
 
     const auto names = FindNames(font);
     if (!names) return false;
+    std::vector<bool> needed = font.GetUsedCodes();
     for (std::uint32_t code = 0; code < names->size(); ++code) {
-        if (!font.GetUsedCodes()[code]) continue;
+        const bool isShown = needed[code];
+        needed[code] = isShown || !(*names)[code].empty(); // people may type it
+        if (!needed[code]) continue;
         const auto width = standard->GetWidth((*names)[code]);
-        if (!width || std::fabs(*width - font.GetWidth(code)) > kSameWidth) return false;
+        if (!width || (isShown && std::fabs(*width - font.GetWidth(code)) > kSameWidth)) return false;
     }
     if (!font.GetObject()["Widths"].IsArray() && !HasWidthsOfProgram(font)) return false;
     if (!font.GetObject().IsIndirect()) {
@@ -194,7 +197,7 @@ bool CFontReplacer::ReplaceByStandardFont(CFont& font) {
     const std::string text =
         IsTextKnown(font, *names)
             ? ""
-            : WriteToUnicode(*font.GetToUnicode(), *font.GetEncoding(), standard->name, font.GetUsedCodes());
+            : WriteToUnicode(*font.GetToUnicode(), *font.GetEncoding(), standard->name, needed);
     m_redundantObjects.UnionGroups(font.GetObject(), GetStandardFont(*standard, encoding, text));
     return true;
 }

@@ -4,6 +4,10 @@
 
 namespace PDF {
 
+bool HasDynamicForm(CDocument& document) {
+    return document.GetCatalog()["NeedsRendering"].GetBoolean() && document.GetAcroForm()["XFA"];
+}
+
 CFormFields::CFormFields(CDocument& document, const COptions& options, const CAnalysis& analysis)
     : m_isStripped((options.strip & eStripForms) != 0) {
     for (int number = 1; number <= document.GetPageCount(); ++number) {

@@ -8,6 +8,9 @@
 
 namespace PDF {
 
+// Readers make the pages of such a form from its XFA entry. Those in the file only ask to wait for that.
+[[nodiscard]] bool HasDynamicForm(CDocument& document);
+
 // A field goes when nothing below it stays, and it is signed or gone itself. A stripped form lives on in the
 // widgets that couldn't become part of their page.
 class CFormFields {

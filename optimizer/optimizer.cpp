@@ -5,6 +5,7 @@
 #include "base/streams/outputfile.h"
 #include "base/unicode.h"
 #include "optimizer/copypass.h"
+#include "optimizer/formfields.h"
 #include "optimizer/lists.h"
 #include "pdf/core/error.h"
 #include "pdf/core/streamobject.h"
@@ -32,11 +33,6 @@ bool NeedsAnalysis(const COptions& options) {
     return options.RewritesContent() || options.ChangesFontPrograms() || options.removeStandardFonts ||
            options.reduceColorComplexity || compressions != 0 || options.extractImages ||
            options.extractFonts;
-}
-
-// Readers make the pages of such a form from its XFA entry. Those in the file only ask to wait for that.
-bool HasDynamicForm(CDocument& document) {
-    return document.GetCatalog()["NeedsRendering"].GetBoolean() && document.GetAcroForm()["XFA"];
 }
 
 } // namespace

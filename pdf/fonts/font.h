@@ -128,10 +128,13 @@ public:
     // Marks the codes of a string that is shown.
     void MarkUsedText(std::string_view text);
     void MarkUsedCode(std::uint32_t code);
-    // Nobody can tell which codes will be shown: form fields take what the reader types, and some strings
-    // can't be told apart.
-    void SetAllCodesUsed() { m_areAllCodesUsed = true; }
+    // Nobody can tell which codes will be shown: some strings can't be told apart, some content can't be
+    // read.
+    void SetAllCodesUsed() { m_areAllCodesUsed = m_isUseUnknown = true; }
+    // Form fields show what people type: any character, but no code that stands for none.
+    void SetTypedIn() { m_areAllCodesUsed = true; }
     [[nodiscard]] bool AreAllCodesUsed() const { return m_areAllCodesUsed; }
+    [[nodiscard]] bool IsUseUnknown() const { return m_isUseUnknown; }
     // How readers select glyphs in the program, as FontUse says it: in several ways when they disagree.
     [[nodiscard]] unsigned GetUse() const;
     // Marks the glyphs of used codes in the program. False when it must stay whole, because it isn't certain
@@ -174,6 +177,7 @@ private:
     CFontDescriptor* m_descriptor;
     std::vector<bool> m_usedCodes;
     bool m_areAllCodesUsed = false;
+    bool m_isUseUnknown = false;
 
     mutable std::optional<bool> m_isSymbolic;
     mutable std::optional<double> m_spaceWidth;

@@ -629,6 +629,31 @@ TEST(FontPass, ReplacesStandardFontsByOneForEachEncoding) {
     EXPECT_FALSE(four->GetFont("G")["ToUnicode"]);
 }
 
+// People type what they like.
+TEST(FontPass, ReplacesStandardFontsOfFieldsWhereNoLetterGetsLost) {
+    const std::string form = "/AcroForm<</Fields[]/XFA(x)/DR<</Font<</F 5 0 R>>>>>>";
+    const struct {
+        std::string catalog;
+        std::string difference;
+        std::string font;
+    } cases[] = {
+        {form, "Lslash", "Helvetica"},
+        {form, "afii10017", "Arial FontFile .notdef A B C x"}, // Cyrillic
+        {form + "/NeedsRendering true", "Lslash",
+         "Arial FontFile .notdef A B C x"}, // nobody has read its pages
+    };
+    for (const auto& test : cases) {
+        const std::string encoding =
+            "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[200/" + test.difference + "]>>";
+        const std::string file = MakeDocument({.catalog = test.catalog, .encoding = encoding});
+        CSaver saver(Replace(Replace(file, "90 90 90", "667 667 722"), "/BaseFont/Own", "/BaseFont/Arial"));
+        EXPECT_EQ(saver.Save({&COptions::removeStandardFonts}), (TFonts{test.font, "Helvetica"}))
+            << test.catalog << test.difference;
+        const CObjectPtr typed = saver.GetFont("F")["Encoding"]["Differences"][1];
+        EXPECT_EQ(typed.GetName(), test.difference);
+    }
+}
+
 // Which is how readers find them while the font has its name.
 TEST(FontPass, ListsTheWidthsOfStandardFontsThatGetAnotherName) {
     const auto make = [](int width) {
