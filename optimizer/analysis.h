@@ -16,6 +16,7 @@
 // and those that nothing else draws keep their colours.
 #pragma once
 
+#include "optimizer/newdrawings.h"
 #include "pdf/core/object.h"
 
 #include <algorithm>
@@ -114,6 +115,7 @@ struct CAnalysis {
     // Annotations that can't become part of their page: nothing draws them as readers do, or readers may stop
     // at a mistake in front of them.
     std::set<CAnnotationPlace> liveAnnotations;
+    CNewDrawings newDrawings;
     // Annotations that stay rely on the document's interactive form, though it may list no field that stays.
     bool needsItsForm = false;
     // Something relies on the colours of the document as they are: transfer functions for instance, default

@@ -344,7 +344,11 @@ bool CAnalysisPass::CompleteAppearance(CAnnotation& annotation) {
     }
     const bool canDraw =
         !m_document.GetDrawingBudget().IsOverdrawn() && !m_document.GetContentBudget().IsOverdrawn();
-    if (!isOutdated || annotation.IsPopup() || (canDraw && annotation.CreateAppearance())) return true;
+    if (!isOutdated || annotation.IsPopup()) return true;
+    if (canDraw && annotation.CreateAppearance()) {
+        m_newAppearances.insert(annotation.GetAppearanceStream().GetObjNumber());
+        return true;
+    }
     BSE::Trace(BSE::TraceSeverity::Error, "Kalvexor", message, kind, annotation.GetObject().GetObjNumber());
     BSE::ReportError(m_errors, PDF_OPT_E_ANNOTAPPEAR);
     return false;
@@ -392,8 +396,11 @@ void CAnalysisPass::AddDrawnAppearance(const CAnnotation& annotation, const CPag
 }
 
 void CAnalysisPass::AnalyzeDrawnAppearances() {
+    const bool claimsPDFA = m_document.GetVersion().IsPDFA();
     for (const auto& [number, drawn] : m_drawnAppearances) {
         const CObjectPtr& form = drawn.form;
+        if (claimsPDFA && m_newAppearances.contains(number))
+            m_content.results.newDrawings.Add(m_document, form);
         AnalyzeForm(form, form["Resources"], CRect(form["BBox"]), {drawn.scaleX, 0, 0, drawn.scaleY, 0, 0},
                     {.page = drawn.page, .isCopied = HasCryptFilter(form)});
     }

@@ -89,6 +89,7 @@ private:
     std::set<std::uint32_t> m_unreadLists;
     std::map<std::uint32_t, std::u16string> m_shownTexts; // of fields' appearances, by object number
     std::map<std::uint32_t, CDrawnAppearance> m_drawnAppearances;
+    std::set<std::uint32_t> m_newAppearances; // that their annotations came without
     bool m_hasBorrowedContent = false;
     bool m_hasBorrowingAppearances = false; // readers look for what they name in the resources of the page
 };

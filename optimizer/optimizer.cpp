@@ -74,6 +74,7 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
             options.strip &= ~annotations;
         }
         CVersion version = GetOutputVersion();
+        if (version.IsPDFA() && !CanClaimPDFA(version, options)) DropPDFA(version);
         CFontPass fonts(m_input, options, m_fontRequests, m_redundantObjects, version);
         m_isInputChanged = true;
         fonts.Run();
@@ -225,6 +226,19 @@ CVersion COptimizer::GetOutputVersion() {
              version.GetConformance() == CVersion::Conformance::A)
         version.SetPDFA(version.GetPart(), CVersion::Conformance::B);
     return version;
+}
+
+// Drawings for annotations without one are made by the rules for any PDF.
+bool COptimizer::CanClaimPDFA(const CVersion& version, const COptions& options) const {
+    const CNewDrawings& drawings = m_analysis.newDrawings;
+    const bool isForLaterParts = drawings.areBlended || drawings.useUnlistedFonts;
+    if (drawings.useForeignFonts || (isForLaterParts && version.GetPart() == 1)) return false;
+    const auto intent = m_input.GetOutputIntent();
+    // Others are converted to those of the output intent, or the claim is gone already.
+    return options.colorConversion != eConvNone ||
+           std::ranges::all_of(drawings.deviceColors, [&](TColorSpaceFamily colors) {
+               return intent && (colors == TColorSpaceFamily::DeviceGray || colors == intent);
+           });
 }
 
 } // namespace PDF

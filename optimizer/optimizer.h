@@ -64,6 +64,7 @@ private:
     bool WriteList(std::u16string_view path, Lister list);
     bool ReadAnew();
     [[nodiscard]] CVersion GetOutputVersion();
+    [[nodiscard]] bool CanClaimPDFA(const CVersion& version, const COptions& options) const;
 
     BSE::IErrorContext* m_errors;
     COptions m_options;

@@ -254,6 +254,45 @@ TEST(PageAnnotations, StayAliveOnPagesWithMistakes) {
     }
 }
 
+// Those that came without a drawing get one by the rules for any PDF.
+TEST(PageAnnotations, EndAClaimOfPDFAThatTheirDrawingsBreak) {
+    const std::string square = "/Subtype/Square/C";
+    const struct {
+        std::string annotation;
+        std::string intent;
+        std::string part;
+        std::string_view version;
+        std::int32_t conversion = eConvNone;
+    } cases[] = {
+        {"/Subtype/Link", "", "2", "pdf1.7"},
+        {"/Subtype/Link/Border[0 0 0]", "", "2", "pdfa-2b"},
+        {"/Subtype/Link/AP<</N 6 0 R>>", "", "2", "pdfa-2b"},
+        {square + "[1 0 0]", "RGB ", "2", "pdfa-2b"},
+        {square + "[1 0 0]", "CMYK", "2", "pdf1.7"},
+        {square + "[1 0 0]", "CMYK", "2", "pdfa-2b", eConvCMYK},
+        {square + "[0]", "CMYK", "2", "pdfa-2b"},
+        {square + "[0]/CA .5", "RGB ", "2", "pdfa-2b"},
+        {square + "[0]/CA .5", "RGB ", "1", "pdf1.4"},
+        {"/Subtype/FreeText/Contents(a)", "RGB ", "2", "pdf1.7"}, // in a font that isn't embedded
+    };
+    for (const auto& test : cases) {
+        std::string profile(128, ' ');
+        if (!test.intent.empty()) profile.replace(16, 4, test.intent).replace(36, 4, "acsp");
+        CSaved saved(
+            {"/Annots[<</Rect[0 0 99 9]" + test.annotation + ">>]"},
+            {SpellPacket("xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='" + test.part +
+                         "' pdfaid:conformance='B'"),
+             SpellStream("", profile), Form("", "1 0 0 rg 0 0 9 9 re f")},
+            [&](COptions& options) {
+                options.strip = kAllAnnotations;
+                options.colorConversion = test.conversion;
+            },
+            "/Metadata 4 0 R/OutputIntents[<</S/GTS_PDFA1/DestOutputProfile 5 0 R>>]");
+        EXPECT_EQ(saved.GetDocument().GetVersion().GetName(), test.version)
+            << test.annotation << test.intent << test.part;
+    }
+}
+
 // Nobody misses them, also where nothing can be drawn.
 TEST(PageAnnotations, LeaveNoTraceOnPagesWithMistakesIfTheyShowNothing) {
     const std::string text = "/Subtype/Widget/FT/Tx/T(t)/Rect[0 0 9 9]";
