@@ -148,7 +148,8 @@ static void PrintHelp(KalvexHandle handle) {
         "                              alternate images\n"
         "                            2 print: full resolution, colours become CMYK; drops the structure\n"
         "                            3 smallest file: as 1, with coarser images; draws forms and notes into\n"
-        "                              the pages, drops output intents and the 14 standard fonts\n"
+        "                              the pages, but not the words of comments; drops output intents and\n"
+        "                              the 14 standard fonts\n"
         "                            4 scans in layers: sharp letters over a small background; drops the\n"
         "                              structure\n"
         "                            5 as 0, with fonts merged that are parts of one\n"
@@ -170,6 +171,7 @@ static void PrintHelp(KalvexHandle handle) {
          "Parts to strip: 1 article threads, 2 metadata, 4 notes of other programs, 8 structure,\n"
          "  16 thumbnails, 32 web capture, 64 alternate images, 128 forms, 256 links, 512 annotations,\n"
          "  1024 output intents; 4095 all of them\n"
+         "Forms, links and annotations are drawn into their pages, but not the words of comments.\n"
          "In place of a sum, -1 stands for all its parts.");
 }
 
@@ -341,6 +343,8 @@ static void PrintAdvice(uint32_t code, const char* what, KalvexHandle handle) {
     }
     if (code == PDF_OPT_W_RMPROTECTION || code == PDF_OPT_W_RMSIGPROTECTION)
         fputs(" UserPassword, OwnerPassword and Permissions protect the copy.", stderr);
+    if (code == PDF_OPT_W_RMCOMMENTS)
+        fputs(" The pages show their icons and marks alone; without 512 in Strip they stay whole.", stderr);
     if (code == PDF_E_XFANEEDSRENDERING)
         fputs(" Only a reader can draw this form, so it stays, with its data.", stderr);
     if (code == PDF_OPT_E_ANNOTAPPEAR)

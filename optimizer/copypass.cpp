@@ -180,6 +180,7 @@ bool CCopyPass::CopyPage(int number) {
     m_pageNumber = number;
     m_page = GetInput().GetPage(number).GetObject();
     m_annotations = CPageAnnotations(GetInput(), number, m_options, m_analysis);
+    m_lostComments += m_annotations.lostComments;
     return CDocumentCopier::CopyPage(number);
 }
 

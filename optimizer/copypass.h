@@ -31,6 +31,8 @@ public:
 
     // After the save: the input was signed, which no copy is.
     [[nodiscard]] bool HasLostSignatures() const { return m_hasLostSignatures; }
+    // Notes whose words no page shows.
+    [[nodiscard]] int CountLostComments() const { return m_lostComments; }
     // Images stay as they were because it would have cost too much to read them.
     [[nodiscard]] bool HasCostlyImages() const { return m_images.IsIncomplete(); }
 
@@ -79,6 +81,7 @@ private:
     CObjectPtr m_gone; // null, as an object of the output: stands for annotations and fields that are gone
     std::vector<int> m_keptFields; // their places in the form's array
     bool m_hasLostSignatures = false;
+    int m_lostComments = 0;
     bool m_hasUnembeddedFonts = false;
     // The document has chosen the keys of the dictionary being copied; of the next one that is met.
     bool m_hasChosenKeys = false;

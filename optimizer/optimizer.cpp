@@ -94,6 +94,8 @@ bool COptimizer::SaveAs(BSE::CByteStreamPtr stream, const CProtection& protectio
         if ((m_options.strip & eStripForms) != 0 && HasDynamicForm(m_input))
             BSE::ReportError(m_errors, PDF_E_XFANEEDSRENDERING);
         if (unextracted != 0) BSE::ReportError(m_errors, unextracted);
+        if (const int count = copy.CountLostComments(); count > 0)
+            BSE::ReportError(m_errors, PDF_OPT_W_RMCOMMENTS, {{"n", std::to_string(count)}});
         const bool isLaidOpen = m_wasEncrypted && !protection.IsWanted();
         if (copy.HasLostSignatures())
             BSE::ReportError(m_errors, isLaidOpen ? PDF_OPT_W_RMSIGPROTECTION : PDF_OPT_W_RMSIGANNOT);

@@ -1,6 +1,7 @@
 #include "optimizer/pageannotations.h"
 
 #include "common/budget.h"
+#include "pdf/annotations/markup.h"
 #include "pdf/annotations/widget.h"
 
 namespace PDF {
@@ -23,6 +24,14 @@ bool PlaysFile(const CObjectPtr& screen) {
     for (const auto& [event, action] : Entries(screen["AA"]))
         if (PlaysFile(action, parts)) return true;
     return false;
+}
+
+// Hidden replies are shown together with what they answer.
+bool HasReadableComment(const CAnnotation& annotation) {
+    const auto* const markup = dynamic_cast<const CMarkupAnnotation*>(&annotation);
+    return markup &&
+           (annotation.IsVisible() || markup->GetReplyType() != CMarkupAnnotation::ReplyType::None) &&
+           markup->HasComment();
 }
 
 } // namespace
@@ -78,6 +87,7 @@ CPageAnnotations::CPageAnnotations(CDocument& document, int number, const COptio
         hasSignatures |= isSigned;
         if (fate == Fate::Keep) kept.push_back({i, isPicture});
         if (fate != Fate::Keep || isPicture) gone.push_back(entry);
+        if (fate != Fate::Keep && HasReadableComment(*annotation)) ++lostComments;
         if (fate == Fate::Flatten) flattened.push_back(std::move(annotation));
     }
 }

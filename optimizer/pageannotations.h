@@ -41,6 +41,7 @@ struct CPageAnnotations {
     std::vector<CAnnotationPtr> flattened;
     std::vector<CObjectPtr> gone; // those flattened, or kept as a picture, included
     bool hasSignatures = false;
+    int lostComments = 0; // whose words go, whatever is drawn of them
 };
 
 } // namespace PDF

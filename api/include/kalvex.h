@@ -314,7 +314,8 @@ KALVEX_API void KalvexSetMrcRecognizePictures(KalvexHandle handle, KalvexBOOL va
 /* Parts to leave out, bits of TPDFStripType. Forms, links and annotations become part of their pages; those
  * that hold a file, that nothing can draw, or whose page has mistakes in its content, stay as they are, and
  * PDF_OPT_E_ANNOTAPPEAR tells of it. So does PDF_E_XFANEEDSRENDERING of a dynamic XFA form, which stays
- * whole. */
+ * whole. Of a comment the page shows the icon or the mark, but not the words: PDF_OPT_W_RMCOMMENTS says how
+ * many there are. */
 KALVEX_API int32_t KalvexGetStrip(KalvexHandle handle);
 KALVEX_API void KalvexSetStrip(KalvexHandle handle, int32_t parts);
 /* Draw the pictures of signatures into the pages; otherwise they go with their fields. A field that nobody

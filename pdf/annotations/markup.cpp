@@ -19,6 +19,21 @@ CAnnotationPtr CMarkupAnnotation::GetInReplyTo() const {
     return Create(GetDocument(), GetPage(), annotation);
 }
 
+// What a reviewer thinks of a note is a state, even if programs put that into words, too.
+bool CMarkupAnnotation::HasComment() const {
+    const bool isOnPage = GetType() == AnnotationType::FreeText || GetObject()["Cap"].GetBoolean();
+    if (isOnPage || GetReplyType() == ReplyType::Group || GetObject()["StateModel"]) return false;
+    const auto isVisible = [](char16_t character) { return character > u' '; };
+    if (std::ranges::any_of(GetContents().GetUnicode(), isVisible)) return true;
+    bool isInTag = false;
+    return std::ranges::any_of(GetRichContents().GetUnicode(), [&](char16_t character) {
+        isInTag |= character == u'<';
+        const bool isWord = !isInTag && isVisible(character);
+        isInTag &= character != u'>';
+        return isWord;
+    });
+}
+
 CObjectPtr CMarkupAnnotation::GetOwnEntry(std::string_view key) const {
     return GetReplyType() == ReplyType::Group ? CObjectPtr() : GetObject()[key];
 }

@@ -22,6 +22,9 @@ public:
     [[nodiscard]] CDate GetCreationDate() const { return CDate(GetOwnEntry("CreationDate")); }
     [[nodiscard]] CObjectPtr GetPopup() const { return GetOwnEntry("Popup"); }
 
+    // Words that readers show beside the page, or on demand: neither as a text on it nor as a caption.
+    [[nodiscard]] bool HasComment() const;
+
     [[nodiscard]] double GetOpacity() const; // 0 to 1
     [[nodiscard]] std::string GetIntent() const { return std::string(GetObject()["IT"].GetName()); }
 

@@ -323,6 +323,14 @@ TEST_F(Document, HasItsWarningsToldByTheProgramAndNothingElse) {
     }
 }
 
+TEST_F(Document, HasTheCommentsCountedThatLoseTheirWords) {
+    const std::string note = "<</Subtype/Text/Contents(word)/Rect[0 0 9 9]>>";
+    std::ofstream(In(), std::ios::binary) << SpellFile({"<</Pages 2 0 R>>", "<</Kids[3 0 R 4 0 R]>>",
+                                                        "<</Parent 2 0 R/Annots[" + note + note + "]>>",
+                                                        "<</Parent 2 0 R/Annots[" + note + "]>>"});
+    EXPECT_EQ(RunScript("$o Strip=512 in.pdf out.pdf 2>&1 | grep -o 'copy: [0-9]*'"), "copy: 3\n");
+}
+
 // The metadata that make the claim are read last, long behind the first row of the table and the catalog.
 TEST_F(Document, HasTheBreachesOfItsClaimToldInOneLine) {
     const std::pair<std::string_view, std::string_view> breaches[] = {{"xref\n0 5", "xref\n0\t5"},

@@ -293,6 +293,37 @@ TEST(PageAnnotations, EndAClaimOfPDFAThatTheirDrawingsBreak) {
     }
 }
 
+TEST(PageAnnotations, TellOfCommentsThatLoseTheirWords) {
+    const struct {
+        std::string annotation;
+        bool isLost;
+    } cases[] = {
+        {"/Subtype/Text/Contents(word)", true},
+        {"/Subtype/Text/Contents( )", false},
+        {"/Subtype/Text/RC(<p>word</p>)", true},
+        {"/Subtype/Text/RC(<p> </p>)", false},
+        {"/Subtype/Highlight/Contents(word)", true},
+        {"/Subtype/Text/Contents(word)/F 2", false}, // nobody sees it
+        {"/Subtype/Text/Contents(word)/F 2/IRT 4 0 R", true},
+        {"/Subtype/Text/Contents(Accepted)/IRT 4 0 R/StateModel(Review)", false},
+        {"/Subtype/Square/Contents(word)/IRT 4 0 R/RT/Group", false}, // the first one speaks for all
+        {"/Subtype/FreeText/Contents(word)", false},
+        {"/Subtype/Line/L[0 0 99 0]/Cap true/Contents(word)", false},
+        {"/Subtype/Popup/Contents(word)", false},
+        {"/Subtype/Link/Contents(word)", false},
+        {"/Subtype/Caret/Contents(word)", false}, // stays: nothing draws it
+    };
+    for (const auto& test : cases) {
+        for (const std::uint32_t strip : {std::uint32_t{eStripAnnots}, std::uint32_t{eStripLinks}}) {
+            CSaved saved({"/Annots[<</Rect[0 0 99 9]" + test.annotation + ">>]"},
+                         {"<</Subtype/Text/Rect[0 0 9 9]>>"},
+                         [&](COptions& options) { options.strip = strip; });
+            EXPECT_EQ(saved.GetLastCode() == PDF_OPT_W_RMCOMMENTS, test.isLost && strip == eStripAnnots)
+                << test.annotation;
+        }
+    }
+}
+
 // Nobody misses them, also where nothing can be drawn.
 TEST(PageAnnotations, LeaveNoTraceOnPagesWithMistakesIfTheyShowNothing) {
     const std::string text = "/Subtype/Widget/FT/Tx/T(t)/Rect[0 0 9 9]";
