@@ -377,8 +377,9 @@ TEST(ImagePass, PicturesInInksLoseOnlyTheirProfile) {
             const CObjectPtr inks = isIndexed ? space[1] : space;
             EXPECT_EQ(inks.IsName("DeviceCMYK"), conversion == eConvCMYK) << colors;
             EXPECT_EQ(ReadText(saved.Get("X").GetStream()), data) << colors;
-            if (isIndexed && conversion == eConvCMYK)
+            if (isIndexed && conversion == eConvCMYK) {
                 EXPECT_EQ(space[3].GetString().GetBytes(), std::string_view("\0\0\0\xFF\0\xFF\x10\0", 8));
+            }
         }
     }
 }
