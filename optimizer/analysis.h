@@ -20,6 +20,7 @@
 #include "pdf/core/object.h"
 
 #include <algorithm>
+#include <array>
 #include <compare>
 #include <cstdint>
 #include <map>
@@ -80,12 +81,14 @@ struct CContentRecord {
     bool hasPainted = false;     // nobody needs to draw it otherwise
     // It sets colours without choosing a colour space: it means the one that is current where it is drawn.
     bool isColorHeir = false;
+    std::array<bool, 2> overprint = {}; // as in CContentPlace
 
     void Add(const CContentRecord& other) { // one more place
         isCopied |= other.isCopied;
         lendsResources |= other.lendsResources;
         hasPainted |= other.hasPainted;
         isColorHeir |= other.isColorHeir;
+        for (std::size_t i = 0; i < overprint.size(); ++i) overprint[i] |= other.overprint[i];
     }
 };
 
@@ -121,9 +124,6 @@ struct CAnalysis {
     // Something relies on the colours of the document as they are: transfer functions for instance, default
     // colour spaces, or content that nobody has read.
     bool needsItsColors = false;
-    // Some form is drawn where colours let inks through (CRareState::LetsInksThrough), and begins in that
-    // state.
-    bool hasOverprintingForms = false;
     // Some content has a default colour space for RGB and none for gray.
     bool lacksDefaultGray = false;
     // There was too much content to read, or it nested too deeply. All of it is copied then.

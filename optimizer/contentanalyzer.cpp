@@ -57,6 +57,10 @@ std::array<bool, 3> GetBlending(const CRareState& state) {
     return {state.fillAlpha < 1, state.softMask != nullptr, state.blendMode != TBlendMode::Normal};
 }
 
+std::array<bool, 2> GetOverprint(const CRareState& state) {
+    return {state.strokeOverprint || state.fillOverprint, state.overprintMode == 1};
+}
+
 } // namespace
 
 CFont* CContentAnalysis::FindFont(const CObjectPtr& dictionary) {
@@ -116,6 +120,7 @@ void CContentAnalysis::AddForm(const CObjectPtr& form, const CContentPlace& plac
         .lendsResources = findings.lendsResources,
         .hasPainted = findings.hasPainted || isDependent,
         .isColorHeir = findings.isColorHeir,
+        .overprint = place.overprint,
     });
 }
 
@@ -367,7 +372,7 @@ void COptContentAnalyzer::DoForm(std::string_view name, const CObjectPtr& object
     circumstances.scale = state.ctm;
     if (form["BBox"].GetSize() != 4) circumstances.box = GetVisibleBox(state.ctm);
     circumstances.blending = GetBlending(state.GetRare());
-    m_analysis.results.hasOverprintingForms |= state.GetRare().LetsInksThrough();
+    if (m_analysis.convertsColors) circumstances.place.overprint = GetOverprint(state.GetRare());
 
     const CFindings findings = AnalyzeNested(name, form, resources, circumstances, std::move(state));
     if (findings.hasPainted) SetPainted();

@@ -197,10 +197,10 @@ void CContentPass::WriteForm(const CObjectPtr& form, CObjectLock lock) {
     if (record.isColorHeir) copier.KeepColors();
     copier.SetTarget(used.GetTarget(), data);
     CParserContext context(m_input, resources);
-    if (m_analysis.hasOverprintingForms) { // this may be one of them
+    if (const auto [isOn, isMode1] = record.overprint; isOn || isMode1) {
         CRareState& state = context.state.EditRare();
-        state.overprintMode = 1;
-        state.strokeOverprint = state.fillOverprint = true;
+        state.strokeOverprint = state.fillOverprint = isOn;
+        state.overprintMode = isMode1 ? 1 : 0;
     }
     m_hasFailed |= !copier.Parse(context) || !copier.Finish();
 

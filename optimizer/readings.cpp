@@ -11,7 +11,8 @@ constexpr std::size_t kMostReadings = 64;
 } // namespace
 
 CReadings::CKey::CKey(const CCircumstances& circumstances, const CFindings& findings)
-    : isCopied(circumstances.place.isCopied), isVariableText(circumstances.place.isVariableText) {
+    : isCopied(circumstances.place.isCopied), isVariableText(circumstances.place.isVariableText),
+      overprint(circumstances.place.overprint) {
     if (findings.namesResources) resources = circumstances.borrowedResources.Get();
     if (findings.usesFont) font = circumstances.font;
     if (!findings.drawsImages) return;

@@ -35,6 +35,8 @@ struct CContentPlace {
     bool isCopied = false;  // the new document gets this content as it is
     // Readers write it anew when a field changes, with any character of its fonts.
     bool isVariableText = false;
+    // The state that a form finds, where colours are converted: whether any of them overprint, and in mode 1.
+    std::array<bool, 2> overprint = {};
 };
 
 // All that may make one reading of the same content differ from another.
@@ -65,6 +67,7 @@ private:
 
         bool isCopied;
         bool isVariableText;
+        std::array<bool, 2> overprint;
         std::optional<const CObject*> resources;
         std::optional<const CFont*> font;
         std::optional<std::array<std::uint64_t, 8>> geometry; // as bits: not all numbers have an order

@@ -429,13 +429,16 @@ TEST(ContentPass, ConvertedColorsStillCoverTheGround) {
         {"/On gs " + red + "/F Do", "/On gs /GS1 gs " + redInk + "/GS2 gs /F Do ", red + cyan,
          "/GS0 gs " + redInk + "/GS1 gs " + cyan},
         {"/Off gs /F Do", "/Off gs /F Do ", red + cyan, redInk + cyan},
+        {"/On gs /Other Do /Zero gs /F Do", "/On gs /Other Do /Zero gs /F Do ", red + cyan, redInk + cyan},
     };
     for (const Case& test : cases) {
         CSaved saved({"/Resources 5 0 R/Contents 4 0 R"},
                      {SpellStream("", Wordy(test.content)),
                       "<</ColorSpace<</Inks[/ICCBased 7 0 R]>>/ExtGState<</On<</OP true/op true/OPM 1>>"
-                      "/Off<</OP false/op false/OPM 1>>/Other<<>>>>/XObject<</F 6 0 R>>>>",
-                      Form("/Resources 5 0 R", Wordy(test.form)), SpellStream("/N 4", "a profile")},
+                      "/Off<</OP false/op false/OPM 1>>/Zero<</OP true/op true/OPM 0>>/Other<<>>>>"
+                      "/XObject<</F 6 0 R/Other 8 0 R>>>>",
+                      Form("/Resources 5 0 R", Wordy(test.form)), SpellStream("/N 4", "a profile"),
+                      Form("/Resources<<>>", area)},
                      [](COptions& options) {
                          options.optimizeResources = true;
                          options.colorConversion = eConvCMYK;
