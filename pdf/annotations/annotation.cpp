@@ -189,13 +189,14 @@ CColorValue CAnnotation::GetColor() const {
 
 namespace {
 
-// Dashes and gaps that are all without length make no line, impossible ones an unbroken line.
-void SetDash(CBorderStyle& border, const std::vector<double>& dash) {
+// A dash array that no line can be drawn with gives an unbroken line. One of nothing but zeros leaves links
+// without a frame, but most readers show notes all the same.
+void SetDash(CBorderStyle& border, const std::vector<double>& dash, AnnotationType type) {
     const auto [shortest, longest] = std::ranges::minmax_element(dash);
     if (dash.empty() || *shortest < 0) return;
     if (*longest > 0)
         border.dash = dash;
-    else
+    else if (type == AnnotationType::Link)
         border.width = 0;
 }
 
@@ -217,11 +218,11 @@ CBorderStyle CAnnotation::GetBorderStyle() const {
         border.style = FindStyle(dictionary["S"].GetName());
         if (border.style != CBorderStyle::Style::Dashed) return border;
         const CObjectPtr dash = dictionary["D"];
-        SetDash(border, dash ? ReadNumbers(dash) : std::vector<double>{3});
+        SetDash(border, dash ? ReadNumbers(dash) : std::vector<double>{3}, m_type);
     } else if (const CObjectPtr array = m_dictionary["Border"]) {
         // [horizontal and vertical corner radius, width, dash array]
         border.width = array[2].GetReal();
-        SetDash(border, ReadNumbers(array[3]));
+        SetDash(border, ReadNumbers(array[3]), m_type);
         if (!border.dash.empty()) border.style = CBorderStyle::Style::Dashed;
     }
     return border;

@@ -34,6 +34,7 @@ TEST(Appearances, DrawWhatTheAnnotationSays) {
         {"Link/Border[0 0 0]", "(none)"},
         {"Link/Border[0 0 1[0 0]]", "(none)"},
         {"Link/BS<</S/D/D[0]>>", "(none)"},
+        {"Line/L[0 0 100 0]/BS<</S/D/D[0]>>", "0 0 0 RG 0 0 m 100 0 l S"},
         {"Link/BS<</W 2/S/U>>", "2 w 0 0 0 RG 199 201 m 199 249 l S"}, // on a turned page
         {"Link/BS<</W 2>>", "2 w 0 0 0 RG 101 201 m 199 201 l 199 249 l 101 249 l s"},
         // Around slanted text, in both orders that programs write.
