@@ -49,6 +49,8 @@ bool PDFile::Open(const PDSource& source) {
         m_encrypt = FindEncrypt();
         // The catalog of an encrypted file may not be readable yet.
         if (IsEncrypted() || HasPages()) return true;
+    } else if (GetRoot() != 0 && FillGaps()) {
+        return true;
     }
     return Rebuild();
 }
@@ -188,7 +190,7 @@ std::uint32_t PDFile::AddObject(const PDObj& origin, PDValue value) {
     return GetSize() - 1;
 }
 
-// False when some of them can't be read: what they tell is found only by looking for the objects themselves.
+// False when some of them can't be read: what these tell is found only by looking for the objects themselves.
 bool PDFile::ReadSections() {
     const std::size_t start = m_bytes.rfind("startxref");
     if (start == m_bytes.npos) return false;
@@ -362,6 +364,11 @@ bool PDFile::Rebuild() {
     m_entries.clear();
     m_objectStreams.clear();
     m_trailer = {};
+    return FillGaps();
+}
+
+// What newer sections say holds, even when older ones can't be read: it is there that objects were replaced.
+bool PDFile::FillGaps() {
     FindObjects();
     std::vector<std::pair<std::uint32_t, std::size_t>> found(m_found.begin(), m_found.end());
     std::ranges::sort(found, {}, [](const auto& place) { return place.second; });

@@ -105,6 +105,7 @@ private:
     [[nodiscard]] std::size_t SkipStream(std::size_t keyword);
     [[nodiscard]] bool IsData(std::size_t position) const;
     [[nodiscard]] bool Rebuild();
+    [[nodiscard]] bool FillGaps();
     [[nodiscard]] bool HasPages();
     [[nodiscard]] bool FindCatalog();
     void FindCompressedObjects();

@@ -371,6 +371,9 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         {"fewer rows than announced", whole.substr(0, lastRow - 11 * 20) + whole.substr(lastRow + 20)},
         {"an older section named by a reference", refer("23 0 R")},
         {"an older section that isn't there", refer("17")},
+        {"an older section that isn't there, and leftovers behind the end",
+         replace("/Root 1 0 R", "/Prev 17/Root 1 0 R") +
+             "2 0 obj\n<</Type/Pages/Kids[5 0 R]/Count 1>>\nendobj\n"},
         {"null in place of what is inherited",
          replace("/Annots[13 0 R 99 0 R]", "/Resources null/MediaBox null/Kids null")},
         {"a stream without an end", endless},
