@@ -95,7 +95,7 @@ struct PDEntry {
 class PDArena {
 public:
     // Of all parsers that share the arena: the bytes that they may look through for ends that never come.
-    common::Budget lookAhead{std::uint64_t{1} << 28};
+    common::Budget lookAhead{std::uint64_t{1} << 30};
 
     [[nodiscard]] std::span<const PDValue> Keep(std::span<const PDValue> values) { return Copy(values); }
     [[nodiscard]] std::span<const PDEntry> Keep(std::span<const PDEntry> entries) { return Copy(entries); }
