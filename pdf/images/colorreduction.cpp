@@ -155,7 +155,11 @@ bool CImage::HasTwoColors() {
 
 bool CImage::ConvertBlackAndWhitePalette() {
     const CColorSpace* space = GetColorSpace();
-    if (!space || !space->GetBaseColorSpace()) return false;
+    const CColorSpace* base = space ? space->GetBaseColorSpace() : nullptr;
+    // A spot colour may look black, too, and PDF/A may know of no gray but that of a profile.
+    if (!base || (base->GetFamily() != TColorSpaceFamily::DeviceGray &&
+                  base->GetFamily() != TColorSpaceFamily::DeviceRGB))
+        return false;
     const bool areAll = GetBitsPerComponent() == 1 || space->GetHival() == 1;
     return areAll && AreBlackAndWhite(*space) && ConvertToBaseColorSpace();
 }

@@ -118,6 +118,8 @@ TEST(ImageOperations, ConvertToBaseColorSpace) {
 }
 
 TEST(ImageOperations, ConvertBlackAndWhitePalette) {
+    const std::string_view spotColor =
+        "[/Indexed[/Separation/Foil/DeviceGray<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>]1<00FF>]";
     const std::string_view whiteFirst = "[/Indexed/DeviceRGB 1<FFFFFF000000>]";
     Check([](CImage& image) { return image.ConvertBlackAndWhitePalette(); },
           {{"8 1 1", whiteFirst, {0x0F}, "8 1 1 DeviceGray", {0xF0}},
@@ -125,6 +127,8 @@ TEST(ImageOperations, ConvertBlackAndWhitePalette) {
            {"8 1 1", "[/Indexed/DeviceRGB 3<000000FFFFFF0000FF00FF00>]", {0x0F}, "8 1 1 DeviceGray", {0x0F}},
            {"4 1 2", "[/Indexed/DeviceRGB 3<000000FFFFFF0000FF00FF00>]", {0x1B}, "", {}},
            {"8 1 1", "[/Indexed/DeviceRGB 1<000000FEFEF0>]", {0x0F}, "", {}},
+           {"8 1 1", "[/Indexed[/CalGray<</WhitePoint[1 1 1]>>]1<00FF>]", {0x0F}, "", {}},
+           {"8 1 1", spotColor, {0x0F}, "", {}},
            {"8 1 1", "/DeviceGray", {0x0F}, "", {}}});
 }
 
