@@ -260,9 +260,10 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
 // those of a device, which an output intent has to describe in PDF/A.
 bool CImagePass::MayNameColors(const CObjectPtr& source, CWork& work) const {
     const bool areNamed = work.source != eComprJPEG2000 || source["ColorSpace"];
-    const CColorSpace* const space = work.image.GetColorSpace();
-    if (areNamed || !space || !m_output.GetVersion().IsPDFA()) return true;
-    const TColorSpaceFamily colors = work.device.value_or(space->GetFamily());
+    if (areNamed || !work.image.GetColorSpace() || !m_output.GetVersion().IsPDFA()) return true;
+    CImage converted = MakeCopy(source); // unless its colours are tied to a colour key, for instance
+    const bool isConverted = ConvertColors(converted, work.device);
+    const TColorSpaceFamily colors = isConverted ? *work.device : work.image.GetColorSpace()->GetFamily();
     const std::optional<TColorSpaceFamily> intent = m_input.GetOutputIntent();
     return intent && (colors == TColorSpaceFamily::DeviceGray || colors == *intent);
 }
