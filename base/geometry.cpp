@@ -92,6 +92,10 @@ double CTransformMatrix::GetRotationAngle() const {
     return (ofX + ofY) / 2;
 }
 
+double CTransformMatrix::GetLargestScale() const {
+    return std::max(std::hypot(a, b), std::hypot(c, d));
+}
+
 void CTransformMatrix::SetRotation(int degrees, const CRect& page) {
     switch ((degrees % 360 + 360) % 360) {
     case 0:

@@ -61,6 +61,8 @@ public:
     [[nodiscard]] int GetOrientation() const;
     // The mean of how far both axes are turned, in radians.
     [[nodiscard]] double GetRotationAngle() const;
+    // How long a distance of 1 becomes along the axis that is enlarged most.
+    [[nodiscard]] double GetLargestScale() const;
     // Turns a page that has its lower left corner at the origin clockwise and puts that corner there again.
     // Only multiples of 90 degrees do anything.
     void SetRotation(int degrees, const CRect& page);

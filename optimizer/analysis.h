@@ -82,6 +82,9 @@ struct CContentRecord {
     // It sets colours without choosing a colour space: it means the one that is current where it is drawn.
     bool isColorHeir = false;
     std::array<bool, 2> overprint = {}; // as in CContentPlace
+    // By the largest scale that it is drawn at, to within a factor of two: its drawings need more digits
+    // then.
+    double enlargement = 1;
 
     void Add(const CContentRecord& other) { // one more place
         isCopied |= other.isCopied;
@@ -89,6 +92,7 @@ struct CContentRecord {
         hasPainted |= other.hasPainted;
         isColorHeir |= other.isColorHeir;
         for (std::size_t i = 0; i < overprint.size(); ++i) overprint[i] |= other.overprint[i];
+        enlargement = std::max(enlargement, other.enlargement);
     }
 };
 

@@ -240,7 +240,7 @@ void CAnalysisPass::AnalyzeForm(const CObjectPtr& form, const CObjectPtr& resour
     context.state.ctm.Concat(CMatrix(form["Matrix"]));
     analyzer.Parse(context);
     const CFindings& findings = analyzer.GetFindings();
-    m_content.AddForm(form, place, findings);
+    m_content.AddForm(form, {.place = place, .scale = context.state.ctm}, findings);
     m_hasBorrowingAppearances |= findings.lendsResources || findings.lacksResources;
 }
 

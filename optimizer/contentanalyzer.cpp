@@ -110,17 +110,18 @@ void CContentAnalysis::AddPage(int number, const CFindings& findings) {
 }
 
 // New content has no place for the resources of others: they may differ wherever it is drawn.
-void CContentAnalysis::AddForm(const CObjectPtr& form, const CContentPlace& place,
+void CContentAnalysis::AddForm(const CObjectPtr& form, const CCircumstances& circumstances,
                                const CFindings& findings) {
     const bool isDependent = findings.namesResources && !form["Resources"];
     const std::uint32_t number = redundantObjects.GetRepresentative(form).GetObjNumber();
     if (findings.lacksResources) lackingForms.insert(number);
     results.forms[number].Add({
-        .isCopied = place.isCopied || isDependent || findings.isUnread || findings.hasMistake,
+        .isCopied = circumstances.place.isCopied || isDependent || findings.isUnread || findings.hasMistake,
         .lendsResources = findings.lendsResources,
         .hasPainted = findings.hasPainted || isDependent,
         .isColorHeir = findings.isColorHeir,
-        .overprint = place.overprint,
+        .overprint = circumstances.place.overprint,
+        .enlargement = circumstances.GetEnlargement(),
     });
 }
 
@@ -404,7 +405,7 @@ CFindings COptContentAnalyzer::AnalyzeNested(std::string_view name, const CObjec
             findings.emplace().SetUnread();
             m_analysis.unreadResources.Add(m_nested.resources);
         }
-        m_analysis.AddForm(stream, circumstances.place, *findings);
+        m_analysis.AddForm(stream, circumstances, *findings);
         if (!findings->isCutShort) readings.Add(circumstances, *findings);
     }
     AddFindings(*findings, resources);

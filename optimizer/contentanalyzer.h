@@ -73,7 +73,7 @@ struct CContentAnalysis {
     // Both decide what becomes of the content, after each reading. Every stream but a page's counts as a
     // form.
     void AddPage(int number, const CFindings& findings);
-    void AddForm(const CObjectPtr& form, const CContentPlace& place, const CFindings& findings);
+    void AddForm(const CObjectPtr& form, const CCircumstances& circumstances, const CFindings& findings);
 };
 
 // For the content of a page, or of whatever else is drawn there; goes into forms, patterns, soft masks and

@@ -197,6 +197,7 @@ void CContentPass::WriteForm(const CObjectPtr& form, CObjectLock lock) {
     if (record.isColorHeir) copier.KeepColors();
     copier.SetTarget(used.GetTarget(), data);
     CParserContext context(m_input, resources);
+    context.state.ctm.Scale(record.enlargement, record.enlargement);
     if (const auto [isOn, isMode1] = record.overprint; isOn || isMode1) {
         CRareState& state = context.state.EditRare();
         state.strokeOverprint = state.fillOverprint = isOn;

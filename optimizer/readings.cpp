@@ -1,6 +1,7 @@
 #include "optimizer/readings.h"
 
 #include <bit>
+#include <cmath>
 
 namespace PDF {
 namespace {
@@ -10,9 +11,16 @@ constexpr std::size_t kMostReadings = 64;
 
 } // namespace
 
+double CCircumstances::GetEnlargement() const {
+    constexpr double unclear = 1e12;
+    const double largest = scale.GetLargestScale();
+    return largest > 1 && largest < unclear ? largest : 1;
+}
+
 CReadings::CKey::CKey(const CCircumstances& circumstances, const CFindings& findings)
     : isCopied(circumstances.place.isCopied), isVariableText(circumstances.place.isVariableText),
-      overprint(circumstances.place.overprint) {
+      overprint(circumstances.place.overprint),
+      enlargement(isCopied ? 0 : std::ilogb(circumstances.GetEnlargement())) {
     if (findings.namesResources) resources = circumstances.borrowedResources.Get();
     if (findings.usesFont) font = circumstances.font;
     if (!findings.drawsImages) return;

@@ -45,11 +45,14 @@ struct CCircumstances {
     // Unless it has its own: those of its font, or of the content that draws it.
     CObjectPtr borrowedResources = {};
     const CFont* font = nullptr;
-    // These count for images alone. Where on the page content stands makes no difference: it is cut to its
-    // own box, whatever else clips it.
+    // These count for images alone, but for the enlargement. Where on the page content stands makes no
+    // difference: it is cut to its own box, whatever else clips it.
     BSE::CTransformMatrix scale = {};
     BSE::CRect box = {};
     std::array<bool, 3> blending = {}; // by opacity, by a soft mask, by a blend mode
+
+    // 1 as well where the page shows less than the numbers say, or a mistake has left the scale unclear.
+    [[nodiscard]] double GetEnlargement() const;
 };
 
 // Those of one stream, or of all glyphs of one font. A reading stands for all circumstances that differ only
@@ -68,6 +71,7 @@ private:
         bool isCopied;
         bool isVariableText;
         std::array<bool, 2> overprint;
+        int enlargement; // in powers of two; of copied content nobody asks for it
         std::optional<const CObject*> resources;
         std::optional<const CFont*> font;
         std::optional<std::array<std::uint64_t, 8>> geometry; // as bits: not all numbers have an order

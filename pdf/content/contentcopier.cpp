@@ -21,6 +21,7 @@ void CContentCopier::SetTarget(const CObjectPtr& resources, BSE::CByteStreamPtr 
 
 bool CContentCopier::Parse(CParserContext& context) {
     if (m_isForm) context.state.stroke.space = context.state.fill.space = nullptr;
+    m_generator->SetScale(context.state.ctm);
     return CContentParser::Parse(context);
 }
 

@@ -159,7 +159,7 @@ void CContentGenerator::LeaveText() {
 // As many digits as keep a place where it is to a twentieth of a unit of the page.
 void CContentGenerator::SetScale(const BSE::CTransformMatrix& matrix) {
     constexpr double largest = 1e12;
-    const double scale = std::max(std::hypot(matrix.a, matrix.b), std::hypot(matrix.c, matrix.d));
+    const double scale = matrix.GetLargestScale();
     m_leastDecimals = kLeastDecimals;
     if (scale >= 10) m_leastDecimals += static_cast<int>(std::log10(std::min(scale, largest)));
 }

@@ -112,6 +112,31 @@ TEST(ContentPass, WritesFormsOnceAndLeavesOutWhatDrawsNothing) {
     EXPECT_EQ(ReadText(back.GetDecodedStream()), "/Ring Do /Full Do");
 }
 
+// A map in degrees, whose form says nothing of its scale.
+TEST(ContentPass, WritesAsManyDigitsOfAFormAsItsLargestPlaceShows) {
+    const std::string map = "11.5674123 48.1390004 m 11.5684123 48.134 l S";
+    const std::string rounded = "11.5674 48.139 m 11.5684 48.134 l S ";
+    const std::string exact = "11.567412 48.139 m 11.568412 48.134 l S ";
+    const struct {
+        std::string page;
+        std::string matrix;
+        std::string written;
+    } cases[] = {
+        {"/Outer Do", "", rounded},
+        {"/Outer Do", "/Matrix[40000 0 0 40000 0 0]", exact},
+        {"/Outer Do q 0 40000 -9 0 0 0 cm /Outer Do Q .5 0 0 .5 0 0 cm /Outer Do", "", exact},
+        {"Q q /Outer Do", "", rounded}, // nobody knows where that is
+    };
+    for (const auto& c : cases) {
+        CSaved saved({"/Resources<</XObject<</Outer 4 0 R>>>>/Contents 6 0 R"},
+                     {Form("/Resources<</XObject<</Map 5 0 R>>>>" + c.matrix, "/Map Do"),
+                      Form("/Resources<<>>", Wordy(map)), SpellStream("", c.page)},
+                     Rewrite);
+        const CObjectPtr outer = saved.GetPage(1)["Resources"]["XObject"]["Outer"];
+        EXPECT_EQ(ReadText(outer["Resources"]["XObject"]["Map"].GetDecodedStream()), c.written) << c.page;
+    }
+}
+
 // Page 2 draws /B, that draws /A, and that a quarter of an image. The copy meets them earlier, in resources
 // that merely list them.
 TEST(ContentPass, TreatsFormsAlikeByWhateverWayTheyAreReached) {
