@@ -69,8 +69,7 @@ char* SpellPlace(double value, int leastDecimals, char* to) {
 
 // Matrices multiply the errors of their numbers: by each other, and by whatever they are applied to. There is
 // content that moves on by thousands of them.
-char* SpellExactly(double value, int leastDecimals, char* to) {
-    constexpr int digits = 8;
+char* SpellExactly(double value, int digits, int leastDecimals, char* to) {
     const double size = std::fabs(value);
     if (size < kNothing || size >= kLargest || value == std::trunc(value)) return SpellNumber(value, to);
     const int exponent = static_cast<int>(std::floor(std::log10(size)));
@@ -112,8 +111,13 @@ void CContentGenerator::WritePlaces(std::initializer_list<double> numbers, std::
 }
 
 void CContentGenerator::WriteMatrix(const BSE::CTransformMatrix& matrix, std::string_view operation) {
+    // Maps in metres lie millions of units away from their page, and errors grow with the distance.
+    const double distance = std::min(std::max({1.0, std::fabs(matrix.e), std::fabs(matrix.f)}), kLargest);
+    const int digits = std::clamp(static_cast<int>(std::log10(distance)) + m_leastDecimals, 8, 16);
+    const auto spell = [&](double number, char* to) {
+        return SpellExactly(number, digits, m_leastDecimals, to);
+    };
     char line[kLineSize];
-    const auto spell = [this](double number, char* to) { return SpellExactly(number, m_leastDecimals, to); };
     GetOutput().WriteString(
         SpellAll({matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f}, spell, line));
     WriteOperator(operation);

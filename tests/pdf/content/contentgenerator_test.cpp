@@ -102,6 +102,10 @@ TEST(ContentGenerator, WritesOperators) {
          },
          ".33333333 0 0 -1 2003.339966 0 cm "},
         {[](auto& g) {
+             g.ConcatMatrix({2.8346456693, 0, 0, 2.8346456693, -1960460.87, -15122178.1});
+         },
+         "2.83464567 0 0 2.83464567 -1960460.87 -15122178.1 cm "},
+        {[](auto& g) {
              g.SetDash(std::array{3.0, 2.0}, 0), g.SetStrokeColorN({0.5}, "P 1");
          },
          "[3 2]0 d .5 /P#201 SCN "},
