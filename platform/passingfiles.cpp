@@ -2,11 +2,11 @@
 
 #include <limits.h>
 #include <signal.h>
+#include <sys/single_threaded.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
-#include <mutex>
 
 namespace platform {
 
@@ -21,7 +21,6 @@ struct Entry {
     char path[PATH_MAX];
 };
 Entry entries[16];
-std::mutex entriesLock;
 
 void RemoveFiles(int stop) {
     const pid_t self = getpid();
@@ -44,7 +43,8 @@ void Exchange(void (*from)(int), void (*to)(int)) {
 } // namespace
 
 void AddPassingFile(const std::string& path) {
-    const std::lock_guard lock(entriesLock);
+    // Another thread could set handlers of its own between two of our steps, and they would be lost.
+    if (!__libc_single_threaded) return;
     const auto free = std::ranges::find_if(entries, [](const Entry& entry) { return entry.process == 0; });
     if (free == std::end(entries) || path.size() >= sizeof free->path) return;
     path.copy(free->path, path.size());
@@ -54,7 +54,6 @@ void AddPassingFile(const std::string& path) {
 }
 
 void ForgetPassingFile(const std::string& path) {
-    const std::lock_guard lock(entriesLock);
     for (Entry& entry : entries)
         if (entry.process != 0 && path == entry.path) entry.process = 0;
     // The library may be unloaded before the process ends.

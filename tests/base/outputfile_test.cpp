@@ -8,6 +8,7 @@
 #include <csignal>
 #include <fcntl.h>
 #include <sys/resource.h>
+#include <sys/single_threaded.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -100,6 +101,7 @@ TEST_F(OutputFile, LeavesTheOldOneWhenTheDiskHasLostTheData) {
 // Some disks have no files without a name. Whoever stops the program there finds the folder as it was.
 TEST_F(OutputFile, LeavesNothingBehindWhenTheProcessIsStopped) {
     canNameFilesLater = false;
+    __libc_single_threaded = true; // whatever threads other tests have had
     for (const int stop : {SIGHUP, SIGINT, SIGTERM}) {
         const pid_t child = fork();
         if (child == 0) {
@@ -116,6 +118,9 @@ TEST_F(OutputFile, LeavesNothingBehindWhenTheProcessIsStopped) {
     EXPECT_TRUE(Write(file) && file.Commit());
     EXPECT_EQ(folder.Read("old"), kNew);
     EXPECT_EQ(signal(SIGINT, SIG_DFL), SIG_DFL) << "the host's signals are as before";
+    __libc_single_threaded = false;
+    const COutputFile other(folder.Path("old"));
+    EXPECT_EQ(signal(SIGINT, SIG_DFL), SIG_DFL) << "another thread may set them at any moment";
     canNameFilesLater = true;
 }
 
