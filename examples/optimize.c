@@ -489,76 +489,62 @@ static int Copy(FILE* from, FILE* to) {
     return (to == stdout ? fflush(to) : fclose(to)) == 0 && isCopied;
 }
 
-static int CopyToStream(FILE* from, const char* path) {
+static int CopyInto(FILE* from, const char* path) {
     FILE* const to = IsStandardOutput(path) ? stdout : fopen(path, "wb");
     return (to && Copy(from, to)) || Fail(path, "can't be written");
 }
 
-static char unfinished[PATH_MAX]; /* the file that Replace is writing */
-
-static void RemoveUnfinished(int number) {
-    unlink(unfinished);
-    raise(number); /* which now ends the program */
-}
-
-static void RemoveUnfinishedWhenStopped(void) {
-    static const int stops[] = {SIGHUP, SIGINT, SIGTERM};
-    struct sigaction action = {0};
-    struct sigaction before;
-    size_t i;
-    action.sa_handler = RemoveUnfinished;
-    action.sa_flags = (int)SA_RESETHAND;
-    for (i = 0; i < COUNT(stops); ++i)
-        if (sigaction(stops[i], NULL, &before) == 0 && before.sa_handler != SIG_IGN)
-            sigaction(stops[i], &action, NULL);
-}
-
-/* A new file in the folder of an old one, with its owner and permissions. Null where that can't be done. */
-static FILE* CreateBeside(const char* path) {
+/* A copy with the owner and permissions of the old file takes its place in one step. Nothing changes where
+ * that can't be done. */
+static int CopyBeside(FILE* from, const char* path) {
     const int folder = (int)(strrchr(path, '/') + 1 - path);
+    char beside[PATH_MAX];
     struct stat old;
     struct stat own;
     int descriptor;
-    if (snprintf(unfinished, sizeof unfinished, "%.*sunfinishedXXXXXX", folder, path) >= PATH_MAX)
-        return NULL;
-    descriptor = mkstemp(unfinished);
-    if (descriptor < 0) return NULL;
+    FILE* to = NULL;
+    if (snprintf(beside, sizeof beside, "%.*sunfinishedXXXXXX", folder, path) >= PATH_MAX) return 0;
+    descriptor = mkstemp(beside);
+    if (descriptor < 0) return 0;
     if (stat(path, &old) == 0 && fstat(descriptor, &own) == 0 &&
         ((own.st_uid == old.st_uid && own.st_gid == old.st_gid) ||
          fchown(descriptor, old.st_uid, old.st_gid) == 0) &&
         (own.st_mode == old.st_mode || fchmod(descriptor, old.st_mode & 07777) == 0))
-        return fdopen(descriptor, "wb");
-    close(descriptor);
-    unlink(unfinished);
-    return NULL;
+        to = fdopen(descriptor, "wb");
+    if (!to) close(descriptor);
+    if (to && Copy(from, to) && rename(beside, path) == 0) return 1;
+    unlink(beside);
+    return 0;
 }
 
-/* Puts a copy in the place of the file that the library has just written. Whoever stops the program finds one
- * of the two, whole; when the copy fails, both are removed. */
+/* Puts a copy in the place of the larger file that the library has just written. Who stops the program
+ * meanwhile is heard when that is done, and finds no half of it. */
 static int Replace(FILE* from, const char* path) {
     char target[PATH_MAX]; /* where links lead to */
-    FILE* to;
+    sigset_t stops;
+    sigset_t before;
     int isDone;
-    RemoveUnfinishedWhenStopped();
-    to = realpath(path, target) ? CreateBeside(target) : NULL;
-    if (to) {
-        isDone = Copy(from, to) && rename(unfinished, target) == 0;
-    } else { /* a folder that takes no new file may still hold one that can be written */
-        to = fopen(path, "wb");
-        isDone = to && Copy(from, to);
+    if (!realpath(path, target)) return Fail(path, "can't be written");
+    sigemptyset(&stops);
+    sigaddset(&stops, SIGHUP);
+    sigaddset(&stops, SIGINT);
+    sigaddset(&stops, SIGTERM);
+    sigprocmask(SIG_BLOCK, &stops, &before);
+    isDone = CopyBeside(from, target);
+    if (!isDone) { /* a folder that takes no new file, or a disk without room for both */
+        rewind(from);
+        isDone = CopyInto(from, target);
+        if (!isDone) unlink(target);
     }
-    if (isDone) return 1;
-    Fail(path, "can't be written");
-    unlink(unfinished);
-    unlink(path);
-    return 0;
+    sigprocmask(SIG_SETMASK, &before, NULL);
+    return isDone;
 }
 
 static int Deliver(const CByteBuffer* document, const char* path) {
     FILE* const from = fmemopen(document->data, document->size, "rb");
     int isCopied;
     if (!from) return Fail(path, "can't be written");
-    isCopied = CopyToStream(from, path);
+    isCopied = CopyInto(from, path);
     fclose(from);
     return isCopied;
 }
@@ -597,7 +583,7 @@ static int SaveSmaller(KalvexHandle handle, FILE* original, const char* in, cons
     if (isStream && !document) {
         isDone = Tell(0, out, handle);
     } else if ((document ? (long long)document->size : GetSize(out)) >= GetSize(in)) {
-        isDone = isStream ? CopyToStream(original, out) : Replace(original, out);
+        isDone = isStream ? CopyInto(original, out) : Replace(original, out);
         if (isDone) fprintf(stderr, "optimize: %s is as small as it gets: %s is a copy of it\n", in, out);
     } else {
         isDone = !document || Deliver(document, out);
