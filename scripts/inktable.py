@@ -72,8 +72,8 @@ def find_inks(profile):
     inks = look_up(profile, "b", colors).reshape(GRID, -1)
 
     # Many mixes print a dark gray, and here and there a single point of the profile has one unlike its neighbours',
-    # which would show as a band. Of three that follow each other in lightness, the middle amount holds.
-    inks[1:-1] = np.median([inks[:-2], inks[1:-1], inks[2:]], axis=0)
+    # which would show as a band. Mixes between those that follow each other in lightness change smoothly.
+    inks[1:-1] = (inks[:-2] + 2 * inks[1:-1] + inks[2:]) / 4
     return inks
 
 
