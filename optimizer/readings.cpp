@@ -1,7 +1,6 @@
 #include "optimizer/readings.h"
 
 #include <bit>
-#include <cmath>
 
 namespace PDF {
 namespace {
@@ -14,13 +13,12 @@ constexpr std::size_t kMostReadings = 64;
 double CCircumstances::GetEnlargement() const {
     constexpr double unclear = 1e12;
     const double largest = scale.GetLargestScale();
-    return largest > 1 && largest < unclear ? largest : 1;
+    return largest < unclear ? largest : 0;
 }
 
 CReadings::CKey::CKey(const CCircumstances& circumstances, const CFindings& findings)
     : isCopied(circumstances.place.isCopied), isVariableText(circumstances.place.isVariableText),
-      overprint(circumstances.place.overprint),
-      enlargement(isCopied ? 0 : std::ilogb(circumstances.GetEnlargement())) {
+      overprint(circumstances.place.overprint) {
     if (findings.namesResources) resources = circumstances.borrowedResources.Get();
     if (findings.usesFont) font = circumstances.font;
     if (!findings.drawsImages) return;
@@ -33,13 +31,17 @@ CReadings::CKey::CKey(const CCircumstances& circumstances, const CFindings& find
 
 std::optional<CFindings> CReadings::Find(const CCircumstances& circumstances) const {
     const auto known = m_readings.find({circumstances, m_latest});
-    return known != m_readings.end() ? std::optional(known->second.findings) : std::nullopt;
+    if (known == m_readings.end()) return std::nullopt;
+    // What it draws is enlarged with it. Twice as large is near enough.
+    const bool isCovered = circumstances.GetEnlargement() <= 2 * known->second.enlargement;
+    return isCovered ? std::optional(known->second.findings) : std::nullopt;
 }
 
 void CReadings::Add(const CCircumstances& circumstances, const CFindings& findings) {
     if (m_readings.size() == kMostReadings) m_readings.clear();
     m_latest = findings;
-    m_readings[{circumstances, findings}] = {findings, circumstances.borrowedResources};
+    m_readings[{circumstances, findings}] = {findings, circumstances.borrowedResources,
+                                             circumstances.GetEnlargement()};
 }
 
 } // namespace PDF

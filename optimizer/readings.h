@@ -51,12 +51,12 @@ struct CCircumstances {
     BSE::CRect box = {};
     std::array<bool, 3> blending = {}; // by opacity, by a soft mask, by a blend mode
 
-    // 1 as well where the page shows less than the numbers say, or a mistake has left the scale unclear.
+    // 0 where a mistake has left the scale unclear.
     [[nodiscard]] double GetEnlargement() const;
 };
 
 // Those of one stream, or of all glyphs of one font. A reading stands for all circumstances that differ only
-// in what the content turned out to have no use for.
+// in what the content turned out to have no use for, or in that it is drawn smaller.
 class CReadings {
 public:
     // Nothing when the content has to be read.
@@ -71,7 +71,6 @@ private:
         bool isCopied;
         bool isVariableText;
         std::array<bool, 2> overprint;
-        int enlargement; // in powers of two; of copied content nobody asks for it
         std::optional<const CObject*> resources;
         std::optional<const CFont*> font;
         std::optional<std::array<std::uint64_t, 8>> geometry; // as bits: not all numbers have an order
@@ -80,6 +79,7 @@ private:
     struct CReading {
         CFindings findings;
         CObjectPtr resources; // held, so that no others get their address
+        double enlargement;
     };
 
     std::map<CKey, CReading> m_readings;

@@ -124,13 +124,14 @@ TEST(ContentPass, WritesAsManyDigitsOfAFormAsItsLargestPlaceShows) {
     } cases[] = {
         {"/Outer Do", "", rounded},
         {"/Outer Do", "/Matrix[40000 0 0 40000 0 0]", exact},
+        {"q .001 0 0 .001 0 0 cm /Outer Do Q /Outer Do", "/Matrix[40000 0 0 40000 0 0]", exact},
         {"/Outer Do q 0 40000 -9 0 0 0 cm /Outer Do Q .5 0 0 .5 0 0 cm /Outer Do", "", exact},
         {"Q q /Outer Do", "", rounded}, // nobody knows where that is
     };
     for (const auto& c : cases) {
         CSaved saved({"/Resources<</XObject<</Outer 4 0 R>>>>/Contents 6 0 R"},
-                     {Form("/Resources<</XObject<</Map 5 0 R>>>>" + c.matrix, "/Map Do"),
-                      Form("/Resources<<>>", Wordy(map)), SpellStream("", c.page)},
+                     {Form("/Resources<</XObject<</Map 5 0 R>>>>", "/Map Do"),
+                      Form("/Resources<<>>" + c.matrix, Wordy(map)), SpellStream("", c.page)},
                      Rewrite);
         const CObjectPtr outer = saved.GetPage(1)["Resources"]["XObject"]["Outer"];
         EXPECT_EQ(ReadText(outer["Resources"]["XObject"]["Map"].GetDecodedStream()), c.written) << c.page;
