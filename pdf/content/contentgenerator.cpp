@@ -113,7 +113,7 @@ void CContentGenerator::WritePlaces(std::initializer_list<double> numbers, std::
 void CContentGenerator::WriteMatrix(const BSE::CTransformMatrix& matrix, std::string_view operation) {
     // Maps in metres lie millions of units away from their page, and errors grow with the distance.
     const double distance = std::min(std::max({1.0, std::fabs(matrix.e), std::fabs(matrix.f)}), kLargest);
-    const int digits = std::clamp(static_cast<int>(std::log10(distance)) + m_leastDecimals, 8, 16);
+    const int digits = std::clamp(static_cast<int>(std::log10(distance)) + 1 + m_leastDecimals, 8, 16);
     const auto spell = [&](double number, char* to) {
         return SpellExactly(number, digits, m_leastDecimals, to);
     };
