@@ -49,7 +49,7 @@ bool PDFile::Open(const PDSource& source) {
         m_encrypt = FindEncrypt();
         // The catalog of an encrypted file may not be readable yet.
         if (IsEncrypted() || HasPages()) return true;
-    } else if (GetRoot() != 0 && FillGaps()) {
+    } else if (GetRoot() != 0 && FillGaps() && (IsEncrypted() || HasPages())) {
         return true;
     }
     return Rebuild();

@@ -365,6 +365,8 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         return update + "xref\n0 0\ntrailer\n<</Size 24/Root 1 0 R/Prev " + previous + ">>\nstartxref\n" +
                std::to_string(update.size()) + "\n%%EOF\n";
     };
+    std::string freed = replace("/Root 1 0 R", "/Prev 17/Root 1 0 R");
+    freed[freed.find("xref\n0 23\n") + 10 + 2 * 20 + 17] = 'f';
     std::string endless = replace("<</Length 2", "<</Length 99");
     endless.erase(endless.find("endstream"), 9);
     const std::pair<const char*, std::string> cases[] = {
@@ -374,6 +376,7 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         {"an older section that isn't there, and leftovers behind the end",
          replace("/Root 1 0 R", "/Prev 17/Root 1 0 R") +
              "2 0 obj\n<</Type/Pages/Kids[5 0 R]/Count 1>>\nendobj\n"},
+        {"an older section that isn't there, and the tree of pages given up", freed},
         {"null in place of what is inherited",
          replace("/Annots[13 0 R 99 0 R]", "/Resources null/MediaBox null/Kids null")},
         {"a stream without an end", endless},
