@@ -59,10 +59,8 @@ bool PDFile::Authenticate(std::string_view password) {
     auto security = PDSecurity::Read(ReadEncryption());
     if (!security || !security->Authenticate(password)) return false;
     m_security = std::move(security);
-    if (m_isRebuilt)
-        (void)FindCatalog();
-    else if (!HasPages())
-        (void)Rebuild();
+    if (m_isRebuilt) (void)FindCatalog();
+    if (!HasPages()) (void)Rebuild();
     return true;
 }
 

@@ -367,6 +367,12 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
     };
     std::string freed = replace("/Root 1 0 R", "/Prev 17/Root 1 0 R");
     freed[freed.find("xref\n0 23\n") + 10 + 2 * 20 + 17] = 'f';
+    std::string lockedAndFreed = packed + "xref\n0 40\n";
+    for (int i = 0; i < 40; ++i) lockedAndFreed += "0000000000 00001 f \n";
+    const std::size_t root = packed.find("/Root ");
+    lockedAndFreed += "trailer\n<</Size 40/Prev 17" +
+                      packed.substr(root, packed.find('R', root + 6) + 1 - root) + ">>\nstartxref\n" +
+                      std::to_string(packed.size()) + "\n%%EOF\n";
     std::string endless = replace("<</Length 2", "<</Length 99");
     endless.erase(endless.find("endstream"), 9);
     const std::pair<const char*, std::string> cases[] = {
@@ -377,6 +383,7 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
          replace("/Root 1 0 R", "/Prev 17/Root 1 0 R") +
              "2 0 obj\n<</Type/Pages/Kids[5 0 R]/Count 1>>\nendobj\n"},
         {"an older section that isn't there, and the tree of pages given up", freed},
+        {"the same of an encrypted file", lockedAndFreed},
         {"null in place of what is inherited",
          replace("/Annots[13 0 R 99 0 R]", "/Resources null/MediaBox null/Kids null")},
         {"a stream without an end", endless},
