@@ -12,7 +12,7 @@ constexpr std::size_t kMostReadings = 64;
 
 double CCircumstances::GetEnlargement() const {
     constexpr double unclear = 1e12;
-    const double largest = scale.GetLargestScale();
+    const double largest = scale.GetLargestScale() * place.reserve;
     return largest < unclear ? largest : 0;
 }
 
@@ -33,7 +33,7 @@ std::optional<CFindings> CReadings::Find(const CCircumstances& circumstances) co
     const auto known = m_readings.find({circumstances, m_latest});
     if (known == m_readings.end()) return std::nullopt;
     // What it draws is enlarged with it. Twice as large is near enough.
-    const bool isCovered = circumstances.GetEnlargement() <= 2 * known->second.enlargement;
+    const bool isCovered = circumstances.GetEnlargement() <= kReserve * known->second.enlargement;
     return isCovered ? std::optional(known->second.findings) : std::nullopt;
 }
 

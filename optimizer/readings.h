@@ -37,6 +37,7 @@ struct CContentPlace {
     bool isVariableText = false;
     // The state that a form finds, where colours are converted: whether any of them overprint, and in mode 1.
     std::array<bool, 2> overprint = {};
+    double reserve = 1; // how much larger the forms around it may be drawn without being read again
 };
 
 // All that may make one reading of the same content differ from another.
@@ -59,6 +60,8 @@ struct CCircumstances {
 // in what the content turned out to have no use for, or in that it is drawn smaller.
 class CReadings {
 public:
+    static constexpr double kReserve = 2; // how much larger content may be drawn than it was read
+
     // Nothing when the content has to be read.
     [[nodiscard]] std::optional<CFindings> Find(const CCircumstances& circumstances) const;
     void Add(const CCircumstances& circumstances, const CFindings& findings);

@@ -126,10 +126,12 @@ TEST(ContentPass, WritesAsManyDigitsOfAFormAsItsLargestPlaceShows) {
         {"/Outer Do", "/Matrix[40000 0 0 40000 0 0]", exact},
         {"q .001 0 0 .001 0 0 cm /Outer Do Q /Outer Do", "/Matrix[40000 0 0 40000 0 0]", exact},
         {"/Outer Do q 0 40000 -9 0 0 0 cm /Outer Do Q .5 0 0 .5 0 0 cm /Outer Do", "", exact},
+        {"q .25 0 0 .25 0 0 cm /Map Do Q q .5 0 0 .5 0 0 cm /Outer Do Q /Outer Do",
+         "/Matrix[30000 0 0 30000 0 0]", exact},
         {"Q q /Outer Do", "", rounded}, // nobody knows where that is
     };
     for (const auto& c : cases) {
-        CSaved saved({"/Resources<</XObject<</Outer 4 0 R>>>>/Contents 6 0 R"},
+        CSaved saved({"/Resources<</XObject<</Outer 4 0 R/Map 5 0 R>>>>/Contents 6 0 R"},
                      {Form("/Resources<</XObject<</Map 5 0 R>>>>", "/Map Do"),
                       Form("/Resources<<>>" + c.matrix, Wordy(map)), SpellStream("", c.page)},
                      Rewrite);
