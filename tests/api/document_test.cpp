@@ -388,8 +388,8 @@ TEST_F(Document, IsHandledByTheProgramAsUsersOfAShellExpect) {
 // The project's own script, with a stand-in for CMake that tells the folder it configures.
 TEST_F(Document, IsHandledByTheScriptWhereverThatHasMovedAndWhoeverHasBuilt) {
     const std::string prepare =
-        "mkdir -p a/scripts bin; cp '" KALVEX_PROJECT_DIR "/optimize' a; cp '" KALVEX_PROJECT_DIR
-        "'/scripts/* a/scripts; PATH=$PWD/bin:$PATH; chmod 755 .; cat > bin/cmake <<'END'\n"
+        "mkdir a bin; cp -r '" KALVEX_PROJECT_DIR "/optimize' '" KALVEX_PROJECT_DIR
+        "/scripts' a; PATH=$PWD/bin:$PATH; chmod 755 .; cat > bin/cmake <<'END'\n"
         "#!/bin/sh\n"
         "if [ $1 = --build ]; then printf '#!/bin/sh\\necho $1' > $2/optimize; chmod +x $2/optimize; exit; "
         "fi\n"
