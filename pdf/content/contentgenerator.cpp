@@ -111,9 +111,11 @@ void CContentGenerator::WritePlaces(std::initializer_list<double> numbers, std::
 }
 
 void CContentGenerator::WriteMatrix(const BSE::CTransformMatrix& matrix, std::string_view operation) {
-    // Maps in metres lie millions of units away from their page, and errors grow with the distance.
-    const double distance = std::min(std::max({1.0, std::fabs(matrix.e), std::fabs(matrix.f)}), kLargest);
-    const int digits = std::clamp(static_cast<int>(std::log10(distance)) + 1 + m_leastDecimals, 8, 16);
+    // Maps in metres begin millions of units away from their page, and errors grow with the distance.
+    BSE::CPoint origin{matrix.e, matrix.f};
+    m_toPage.TransformPoint(origin.x, origin.y);
+    const double distance = std::min(std::max({1.0, std::fabs(origin.x), std::fabs(origin.y)}), kLargest);
+    const int digits = std::clamp(static_cast<int>(std::log10(distance)) + 1 + kLeastDecimals, 8, 16);
     const auto spell = [&](double number, char* to) {
         return SpellExactly(number, digits, m_leastDecimals, to);
     };
@@ -164,6 +166,7 @@ void CContentGenerator::LeaveText() {
 void CContentGenerator::SetScale(const BSE::CTransformMatrix& matrix) {
     constexpr double largest = 1e12;
     const double scale = matrix.GetLargestScale();
+    m_toPage = matrix;
     m_leastDecimals = kLeastDecimals;
     if (scale >= 10) m_leastDecimals += static_cast<int>(std::log10(std::min(scale, largest)));
 }

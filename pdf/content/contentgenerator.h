@@ -118,6 +118,7 @@ private:
     bool Paint(std::string_view operation);
     [[nodiscard]] bool CanShowText() const { return m_isTextOpen || m_keepsTextObjects; }
 
+    BSE::CTransformMatrix m_toPage;
     int m_leastDecimals = 2; // of places
     BSE::CPoint m_currentPoint;
     bool m_keepsTextObjects = false;

@@ -74,6 +74,9 @@ TEST(ContentCopier, WritesTheSamePicture) {
          "BT 11.5674 48.1344 Td (a) Tj ET Q 11.5674123 1234.5678 m 1 1 l S",
          "q 40000 0 0 40000 -462630 -1925310 cm 11.567412 48.134 m 11.567 48.139 l S "
          "BT 11.5674 48.1344 Td (a)Tj ET Q 11.5674 1234.57 m 1 1 l S "},
+        // A site plan in metres.
+        {"1 0 0 1 -1960460.87 -15122178.1 cm 2.8346456693 0 0 2.8346456693 0 0 cm 691608 5334780 m 1 1 l S",
+         "1 0 0 1 -1960460.87 -15122178.1 cm 2.834645669 0 0 2.834645669 0 0 cm 691608 5334780 m 1 1 l S "},
         {"/Fm0 Do /Sh0 sh Qq 1 0 0 rg 0 0 9 9 re f*", "/Fm0 Do /Sh0 sh 1 0 0 rg 0 0 9 9 re f* "},
     };
     const std::string_view resources =
