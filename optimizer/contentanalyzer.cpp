@@ -396,7 +396,7 @@ CFindings COptContentAnalyzer::AnalyzeNested(std::string_view name, const CObjec
                     circumstances.borrowedResources};
         m_nested.place.form = stream.GetObjNumber();
         m_nested.place.isCopied |= !resources;
-        m_nested.place.reserve *= CReadings::kReserve;
+        m_nested.place.reserve = std::min(m_place.reserve * CReadings::kReserve, CReadings::kMostReserve);
         const BSE::CRect box = GetVisibleBox(state.ctm);
         // Far from the origin, numbers are too coarse to stand for other places.
         state.ctm.e = state.ctm.f = 0;

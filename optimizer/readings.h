@@ -61,6 +61,8 @@ struct CCircumstances {
 class CReadings {
 public:
     static constexpr double kReserve = 2; // how much larger content may be drawn than it was read
+    // Of all forms around it together. Any more would cost each place in it another digit.
+    static constexpr double kMostReserve = 8;
 
     // Nothing when the content has to be read.
     [[nodiscard]] std::optional<CFindings> Find(const CCircumstances& circumstances) const;

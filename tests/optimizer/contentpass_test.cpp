@@ -140,6 +140,20 @@ TEST(ContentPass, WritesAsManyDigitsOfAFormAsItsLargestPlaceShows) {
     }
 }
 
+// Each stamp may put all that was there into one more form.
+TEST(ContentPass, WritesNoMoreDigitsOfFormsThatLieDeeper) {
+    constexpr int depth = 12;
+    std::vector<std::string> objects;
+    for (int number = 5; number < 4 + depth; ++number)
+        objects.push_back(Form("/Resources<</XObject<</X " + std::to_string(number) + " 0 R>>>>", "/X Do"));
+    objects.push_back(Form("/Resources<<>>", Wordy("123.456789 9 m 9 9 l S")));
+    objects.push_back(SpellStream("", "/X Do"));
+    CSaved saved({"/Resources<</XObject<</X 4 0 R>>>>/Contents 16 0 R"}, objects, Rewrite);
+    CObjectPtr form = saved.GetPage(1);
+    for (int i = 0; i < depth; ++i) form = form["Resources"]["XObject"]["X"];
+    EXPECT_EQ(ReadText(form.GetDecodedStream()), "123.457 9 m 9 9 l S ");
+}
+
 // Page 2 draws /B, that draws /A, and that a quarter of an image. The copy meets them earlier, in resources
 // that merely list them.
 TEST(ContentPass, TreatsFormsAlikeByWhateverWayTheyAreReached) {
