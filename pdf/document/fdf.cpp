@@ -122,15 +122,18 @@ bool CMerger::CopyInfo() {
     return true;
 }
 
+// What stands in a list itself becomes an object: replies can't refer to it otherwise.
+CObjectPtr CMerger::MakeIndirect(const CObjectPtr& annotation) {
+    if (annotation.IsIndirect() || !annotation.IsDictionary()) return annotation;
+    const PDF::CIndirectPtr object = GetTarget().NewObject();
+    object->SetValueObject(annotation);
+    return object;
+}
+
 CObjectPtr CMerger::CopyAnnotation(PDF::CObjectCopier& copier, const CObjectPtr& source,
                                    const CObjectPtr& page) {
-    CObjectPtr copy = copier.Copy(source);
+    const CObjectPtr copy = MakeIndirect(copier.Copy(source));
     if (!copy.IsDictionary()) return {};
-    if (!copy.IsIndirect()) {
-        const PDF::CIndirectPtr object = GetTarget().NewObject();
-        object->SetValueObject(copy);
-        copy = object;
-    }
     copy.DeleteEntry("Page");
     copy.AddEntry("P", page);
     return copy;
@@ -154,7 +157,7 @@ void CMerger::CompletePage(int number, const CObjectPtr& page) {
     for (const CObjectPtr& annotation : PDF::Elements(page["Annots"])) {
         if (const std::u16string name = getName(annotation); !name.empty())
             names.try_emplace(name, annotations.size());
-        put(annotation, annotations.size());
+        put(MakeIndirect(annotation), annotations.size());
     }
 
     PDF::CObjectCopier copier(m_file, GetTarget());

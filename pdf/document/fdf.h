@@ -34,6 +34,7 @@ private:
     CMerger(PDF::CDocument& input, PDF::CDocument& output, CFile& file);
     bool CopyInfo() override;
     void CompletePage(int number, const PDF::CObjectPtr& page) override;
+    [[nodiscard]] PDF::CObjectPtr MakeIndirect(const PDF::CObjectPtr& annotation);
     [[nodiscard]] PDF::CObjectPtr CopyAnnotation(PDF::CObjectCopier& copier, const PDF::CObjectPtr& source,
                                                  const PDF::CObjectPtr& page);
 

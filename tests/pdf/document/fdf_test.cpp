@@ -104,10 +104,9 @@ TEST_F(FormData, LeadsRepliesToTheNotesThatTheyAnswer) {
     Write("a.pdf", SpellFile({
                        "<</Type/Catalog/Pages 2 0 R>>",
                        "<</Kids[3 0 R]>>",
-                       "<</Parent 2 0 R/Annots[4 0 R 5 0 R 6 0 R]>>",
+                       "<</Parent 2 0 R/Annots[4 0 R 5 0 R<</Subtype/Text/NM(two)/Contents(kept)>>]>>",
                        "<</Subtype/Text/NM(one)/Contents(old)>>",
                        "<</Subtype/Text/Contents(reply)/IRT 4 0 R>>",
-                       "<</Subtype/Text/NM(two)/Contents(kept)>>",
                    }));
     WriteFDF({
         "<</F(a.pdf)/Annots[2 0 R 3 0 R 4 0 R]>>",
@@ -120,7 +119,7 @@ TEST_F(FormData, LeadsRepliesToTheNotesThatTheyAnswer) {
     std::string text;
     for (const CObjectPtr& annotation : Elements(document.GetPage(1).GetObject()["Annots"])) {
         text += std::string(annotation["Contents"].GetString().GetBytes());
-        if (const CObjectPtr note = annotation["IRT"])
+        if (const CObjectPtr note = annotation["IRT"]; note.IsIndirect()) // not a copy of it
             text += " -> " + std::string(note["Contents"].GetString().GetBytes());
         text += "; ";
     }
