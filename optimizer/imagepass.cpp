@@ -264,8 +264,7 @@ bool CImagePass::MayNameColors(const CObjectPtr& source, CWork& work) const {
     CImage converted = MakeCopy(source); // unless its colours are tied to a colour key, for instance
     const bool isConverted = ConvertColors(converted, work.device);
     const TColorSpaceFamily colors = isConverted ? *work.device : work.image.GetColorSpace()->GetFamily();
-    const std::optional<TColorSpaceFamily> intent = m_input.GetOutputIntent();
-    return intent && (colors == TColorSpaceFamily::DeviceGray || colors == *intent);
+    return m_input.HasOutputIntentFor(colors);
 }
 
 // One that is too large leaves the others what they need.

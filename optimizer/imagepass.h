@@ -65,8 +65,8 @@ private:
     [[nodiscard]] CObjectPtr FindStencil(CImage& softMask, const CImageRecord& use);
     // In PDF/A, an output intent or a default colour space has to say what gray is.
     [[nodiscard]] bool MayReduceColors() const {
-        const bool needsRGB =
-            m_analysis.lacksDefaultGray && m_output.GetVersion().IsPDFA() && !m_input.GetOutputIntent();
+        const bool needsRGB = m_analysis.lacksDefaultGray && m_output.GetVersion().IsPDFA() &&
+                              !m_input.HasOutputIntentFor(TColorSpaceFamily::DeviceGray);
         return m_options.reduceColorComplexity && !m_analysis.needsItsColors && !needsRGB;
     }
     void Simplify(CWork& work);

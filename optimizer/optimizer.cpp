@@ -217,11 +217,11 @@ CVersion COptimizer::GetOutputVersion() {
     const CVersion::Number least = m_leastVersion.GetVersion();
     version.SetMinVersion(least.major, least.minor);
     if (!version.IsPDFA()) return version;
-    const auto intent = m_input.GetOutputIntent();
+    using enum TColorSpaceFamily;
     const bool hasOtherColors =
-        (m_options.colorConversion == eConvRGB && intent != TColorSpaceFamily::DeviceRGB) ||
-        (m_options.colorConversion == eConvCMYK && intent != TColorSpaceFamily::DeviceCMYK) ||
-        (m_options.colorConversion == eConvGray && !intent); // any of them says what gray is
+        (m_options.colorConversion == eConvRGB && !m_input.HasOutputIntentFor(DeviceRGB)) ||
+        (m_options.colorConversion == eConvCMYK && !m_input.HasOutputIntentFor(DeviceCMYK)) ||
+        (m_options.colorConversion == eConvGray && !m_input.HasOutputIntentFor(DeviceGray));
     if ((m_options.strip & (eStripMetadata | eStripOutputIntents)) != 0 || hasOtherColors)
         DropPDFA(version);
     else if ((m_options.strip & eStripStructTree) != 0 &&
@@ -235,12 +235,10 @@ bool COptimizer::CanClaimPDFA(const CVersion& version, const COptions& options) 
     const CNewDrawings& drawings = m_analysis.newDrawings;
     const bool isForLaterParts = drawings.areBlended || drawings.useUnlistedFonts;
     if (drawings.useForeignFonts || (isForLaterParts && version.GetPart() == 1)) return false;
-    const auto intent = m_input.GetOutputIntent();
     // Others are converted to those of the output intent, or the claim is gone already.
     return options.colorConversion != eConvNone ||
-           std::ranges::all_of(drawings.deviceColors, [&](TColorSpaceFamily colors) {
-               return intent && (colors == TColorSpaceFamily::DeviceGray || colors == intent);
-           });
+           std::ranges::all_of(drawings.deviceColors,
+                               [&](TColorSpaceFamily colors) { return m_input.HasOutputIntentFor(colors); });
 }
 
 } // namespace PDF

@@ -309,6 +309,11 @@ std::optional<TColorSpaceFamily> CDocument::GetOutputIntent() const {
     return {};
 }
 
+bool CDocument::HasOutputIntentFor(TColorSpaceFamily device) const {
+    const auto intent = GetOutputIntent();
+    return intent && (device == TColorSpaceFamily::DeviceGray || device == intent);
+}
+
 CMetadata& CDocument::GetMetadata() {
     if (!m_metadata)
         m_metadata =

@@ -99,6 +99,8 @@ public:
 
     // The device space that the profile of the PDF/A output intent stands for; none without such an intent.
     [[nodiscard]] std::optional<TColorSpaceFamily> GetOutputIntent() const;
+    // Whether it says what the colours of a device are. Any of them says what gray is.
+    [[nodiscard]] bool HasOutputIntentFor(TColorSpaceFamily device) const;
 
     [[nodiscard]] CMetadata& GetMetadata();
 
