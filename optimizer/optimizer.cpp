@@ -199,10 +199,11 @@ bool COptimizer::CanProtect(const CProtection& protection) {
     const bool isEncodable = BSE::PreparePassword(protection.userPassword.GetBytes(), revision) &&
                              BSE::PreparePassword(protection.ownerPassword.GetBytes(), revision);
     if (isEncodable && !GetOutputVersion().IsPDFA()) return true;
-    auto error = std::make_unique<CError>(isEncodable ? PDF_W_NOENCRYPTION : PDF_E_ENCPARAM);
-    constexpr std::string_view reason = "Passwords can only have the letters of Western European languages";
-    if (!isEncodable) error->GetProperties().SetText("Reason", reason);
-    BSE::ReportError(m_errors, std::move(error));
+    if (isEncodable)
+        BSE::ReportError(m_errors, PDF_W_NOENCRYPTION);
+    else
+        BSE::ReportError(m_errors, PDF_E_ENCPARAM,
+                         {{"Reason", "Passwords can only have the letters of Western European languages"}});
     return false;
 }
 
