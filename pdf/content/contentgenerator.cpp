@@ -18,7 +18,6 @@ constexpr double kNothing = 1e-10;
 // From here on six digits leave fewer than two behind the point.
 constexpr double kLarge = 10000;
 constexpr double kLargest = 1e15;
-constexpr int kLeastDecimals = 2;
 
 // Takes the zero away that stands in front of a point.
 char* DropZero(char* number, char* end) {
@@ -62,8 +61,8 @@ char* SpellDecimals(double value, int decimals, char* to) {
 // With six digits, or more where these leave too few behind the point.
 char* SpellPlace(double value, int leastDecimals, char* to) {
     const double size = std::fabs(value);
-    const bool needsMore =
-        leastDecimals > kLeastDecimals && size >= std::pow(10, 6 - leastDecimals) && size < kLargest;
+    const bool needsMore = leastDecimals > CContentGenerator::kLeastDecimals &&
+                           size >= std::pow(10, 6 - leastDecimals) && size < kLargest;
     return needsMore ? SpellDecimals(value, leastDecimals, to) : SpellNumber(value, to);
 }
 

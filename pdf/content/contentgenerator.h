@@ -16,12 +16,15 @@ namespace PDF {
 // that a path still owes, because they are written with the operator that paints it. What may not stand
 // inside a path or a text object ends it first.
 //
-// Numbers are written with six digits, those of matrices with eight, and never with fewer than two behind the
-// point. Places get more where SetScale asks for them.
+// Numbers are written with six digits, those of matrices with eight, and never with fewer than kLeastDecimals
+// behind the point. Both places and matrices get more where SetScale asks for them, and matrices also where
+// they reach far from the origin.
 //
 // Finish, and look at its answer, before the target is used.
 class CContentGenerator : public CGenerator {
 public:
+    static constexpr int kLeastDecimals = 2;
+
     explicit CContentGenerator(BSE::CByteStreamPtr output) : CGenerator(std::move(output)) {}
 
     // Text objects begin and end only where the caller says so. For content that is written again: after
@@ -119,7 +122,7 @@ private:
     [[nodiscard]] bool CanShowText() const { return m_isTextOpen || m_keepsTextObjects; }
 
     BSE::CTransformMatrix m_toPage;
-    int m_leastDecimals = 2; // of places
+    int m_leastDecimals = kLeastDecimals; // of places
     BSE::CPoint m_currentPoint;
     bool m_keepsTextObjects = false;
     bool m_fillsEvenOdd = false;
