@@ -14,7 +14,6 @@ namespace {
 constexpr std::size_t kHeaderRange = 1000; // readers accept that much in front of a file
 constexpr std::size_t kXRefTolerance = 9;  // offsets are often wrong by a line end or a space
 constexpr int kDeepest = 8;
-constexpr std::size_t kMostWhiteSpace = 1024; // in front of a keyword
 
 // Of all object streams together. Text packs well, but a few bytes can unpack to any size.
 std::size_t GetMostDecoded(std::size_t fileSize) {
@@ -499,11 +498,12 @@ std::size_t PDFile::FindDataStart(std::size_t start) const {
 
 // The declared length counts when the stream ends there; else the keyword that ends it.
 std::string_view PDFile::FindData(std::size_t start, const PDValue& length) {
+    constexpr std::size_t longestTail = 1024; // thousands of streams may have the same blanks behind them
     const std::string_view rest = m_bytes.substr(start);
     const std::int64_t declared = Resolve(length).GetInteger(-1);
     if (declared >= 0 && static_cast<std::uint64_t>(declared) <= rest.size()) {
         const auto size = static_cast<std::size_t>(declared);
-        PDParser parser(rest.substr(size, kMostWhiteSpace), 0, m_arena);
+        PDParser parser(rest.substr(size, longestTail), 0, m_arena);
         if (parser.SkipWord("endstream") || parser.SkipWord("endobj")) return rest.substr(0, size);
     }
     return rest.substr(
