@@ -73,6 +73,35 @@ BSE::CByteStreamPtr FindDocument(const CObjectPtr& specification, const std::u16
     return OpenDocument(copy, path, name);
 }
 
+// The annotations of a page while others join them. Those that are gone leave an empty place.
+struct CAnnotations {
+    std::vector<CObjectPtr> list;
+    std::unordered_map<std::uint32_t, std::size_t> places; // by object number
+    std::unordered_map<std::u16string, std::size_t> names; // places as well
+
+    void Put(const CObjectPtr& annotation, std::size_t place) {
+        list.resize(std::max(list.size(), place + 1));
+        list[place] = annotation;
+        if (const std::uint32_t object = annotation.GetObjNumber()) places[object] = place;
+    }
+    void EnterName(std::size_t place) {
+        const std::u16string name = GetName(list[place]);
+        if (!name.empty()) names.try_emplace(name, place);
+    }
+    [[nodiscard]] static std::u16string GetName(const CObjectPtr& annotation) {
+        return PDF::CTextString(annotation["NM"].GetString()).GetUnicode();
+    }
+    // Replies may answer a note that was replaced, or name it (ISO 32000-1, table 170).
+    [[nodiscard]] CObjectPtr FindAnswered(const CObjectPtr& note) const {
+        const auto find = [this](const auto& known, const auto& key) {
+            const auto found = known.find(key);
+            return found == known.end() ? CObjectPtr() : list[found->second];
+        };
+        return note.IsString() ? find(names, PDF::CTextString(note.GetString()).GetUnicode())
+                               : find(places, note.GetObjNumber());
+    }
+};
+
 } // namespace
 
 CMerger::CResult CMerger::Merge(const BSE::CByteStreamPtr& stream, const PDF::CTextString& password,
@@ -143,21 +172,11 @@ CObjectPtr CMerger::CopyAnnotation(PDF::CObjectCopier& copier, const CObjectPtr&
 void CMerger::CompletePage(int number, const CObjectPtr& page) {
     const auto added = m_annotations.find(number);
     if (added == m_annotations.end()) return;
-    std::vector<CObjectPtr> annotations;
-    std::unordered_map<std::uint32_t, std::size_t> places; // by object number
-    std::unordered_map<std::u16string, std::size_t> names; // places as well
-    const auto put = [&](const CObjectPtr& annotation, std::size_t place) {
-        annotations.resize(std::max(annotations.size(), place + 1));
-        annotations[place] = annotation;
-        if (const std::uint32_t object = annotation.GetObjNumber()) places[object] = place;
-    };
-    const auto getName = [](const CObjectPtr& annotation) {
-        return PDF::CTextString(annotation["NM"].GetString()).GetUnicode();
-    };
+    CAnnotations annotations;
+    auto& [list, places, names] = annotations;
     for (const CObjectPtr& annotation : PDF::Elements(page["Annots"])) {
-        if (const std::u16string name = getName(annotation); !name.empty())
-            names.try_emplace(name, annotations.size());
-        put(MakeIndirect(annotation), annotations.size());
+        annotations.Put(MakeIndirect(annotation), list.size());
+        annotations.EnterName(list.size() - 1);
     }
 
     PDF::CObjectCopier copier(m_file, GetTarget());
@@ -168,43 +187,35 @@ void CMerger::CompletePage(int number, const CObjectPtr& page) {
         if (!annotation || places.contains(annotation.GetObjNumber())) continue;
         copies.push_back(annotation.GetIndirect());
         CObjectPtr oldPopup;
-        std::size_t place = annotations.size();
-        if (const auto same = names.find(getName(annotation)); same != names.end()) {
+        std::size_t place = list.size();
+        if (const auto same = names.find(CAnnotations::GetName(annotation)); same != names.end()) {
             place = same->second;
-            oldPopup = annotations[place]["Popup"];
+            oldPopup = list[place]["Popup"];
         }
-        put(annotation, place);
+        annotations.Put(annotation, place);
 
         const CObjectPtr popup = CopyAnnotation(copier, source["Popup"], page);
         const auto old = places.find(oldPopup.GetObjNumber());
-        place = old != places.end() ? old->second : annotations.size();
+        place = old != places.end() ? old->second : list.size();
         if (popup && !places.contains(popup.GetObjNumber())) {
             annotation.AddEntry("Popup", popup);
             copies.push_back(popup.GetIndirect());
-            put(popup, place);
+            annotations.Put(popup, place);
         } else if (old != places.end()) {
-            annotations[place].Reset();
+            list[place].Reset();
         }
     }
 
     const CObjectPtr all = PDF::Make<PDF::CArrayObject>();
-    for (std::size_t i = 0; i < annotations.size(); ++i) {
-        if (!annotations[i]) continue;
-        all.Add(annotations[i]);
-        if (const std::u16string name = getName(annotations[i]); !name.empty()) names.try_emplace(name, i);
+    for (std::size_t i = 0; i < list.size(); ++i) {
+        if (!list[i]) continue;
+        all.Add(list[i]);
+        annotations.EnterName(i);
     }
     page.AddEntry("Annots", all);
-
-    // Replies may answer a note that was replaced, or name it (ISO 32000-1, table 170).
-    const auto find = [&](const auto& notes, const auto& key) {
-        const auto found = notes.find(key);
-        return found == notes.end() ? CObjectPtr() : annotations[found->second];
-    };
     for (const CObjectPtr& reply : PDF::Elements(all)) {
         const CObjectPtr answered = reply["IRT"];
-        const CObjectPtr note = answered.IsString()
-                                    ? find(names, PDF::CTextString(answered.GetString()).GetUnicode())
-                                    : find(places, answered.GetObjNumber());
+        const CObjectPtr note = annotations.FindAnswered(answered);
         if (!note || note == answered || note == reply) continue;
         reply.AddEntry("IRT", note);
         if (reply.IsIndirect()) copies.push_back(reply.GetIndirect());
