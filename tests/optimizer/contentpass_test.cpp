@@ -637,16 +637,12 @@ TEST(ContentPass, ClaimsPDFAOnlyWhereSomethingSaysWhatGrayIs) {
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(&test - cases);
-        std::string profile(128, ' ');
-        if (!test.intent.empty()) profile.replace(16, 4, test.intent).replace(36, 4, "acsp");
         CSaved saved(
             {"/Resources<</ColorSpace<<" + test.spaces + ">>/XObject<</I 5 0 R>>>>/Contents 4 0 R"},
             {SpellStream("", "/I Do"),
              SpellStream("/Subtype/Image/Width 100/Height 3/BitsPerComponent 8/ColorSpace/DeviceRGB",
                          std::string(300, '1') + std::string(300, '2') + std::string(300, '3')),
-             SpellPacket("xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='" + test.part +
-                         "' pdfaid:conformance='B'"),
-             SpellStream("", profile)},
+             SpellClaim(test.part), SpellStream("", SpellProfileHead(test.intent))},
             [&](COptions& options) {
                 options.reduceColorComplexity = true;
                 options.continuousCompressions = 1 << eComprFlate;

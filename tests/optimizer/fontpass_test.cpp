@@ -212,12 +212,9 @@ TEST(FontPass, ListsTheGlyphsOfSubsetsWhereAClaimNeedsIt) {
         {"1", &COptions::mergeEmbeddedFonts, "G", "/A/B/C/x"},
         {"2", &COptions::mergeEmbeddedFonts, "G", ""},
     };
-    const auto claim = [](const std::string& part) {
-        return SpellPacket("xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='" + part +
-                           "' pdfaid:conformance='B'");
-    };
     for (const auto& test : cases) {
-        const std::string file = MakeDocument({.catalog = "/Metadata 12 0 R", .metadata = claim(test.part)});
+        const std::string file =
+            MakeDocument({.catalog = "/Metadata 12 0 R", .metadata = SpellClaim(test.part)});
         CSaver saver(Replace(file, "/BaseFont/Own", "/BaseFont/ABCDEF+Own"));
         saver.Save({test.option});
         const CObjectPtr descriptor = saver.GetFont(test.font)["FontDescriptor"];
@@ -225,7 +222,7 @@ TEST(FontPass, ListsTheGlyphsOfSubsetsWhereAClaimNeedsIt) {
     }
 
     // Of composite fonts the CIDs: here all but 2, which has no glyph.
-    CSaver composite(MakeMappedDocument(std::string("\0\0\0\2\0\0\0\3", 8), claim("1")));
+    CSaver composite(MakeMappedDocument(std::string("\0\0\0\2\0\0\0\3", 8), SpellClaim("1")));
     composite.Save({&COptions::subsetFonts});
     const CObjectPtr list = composite.GetFont("F")["DescendantFonts"][0]["FontDescriptor"]["CIDSet"];
     std::vector<unsigned char> bits;

@@ -744,8 +744,7 @@ TEST(ImagePass, UsesOnlyCodingsThatTheClaimsAllow) {
 TEST(ImagePass, Jpeg2000DataTellTheirColorsWhereTheClaimNeedsThat) {
     CSaved coded({Image(64, 64, 8, "/ColorSpace/DeviceRGB", Waves(64, 64, 3))}, Force(eComprJPEG2000));
     const std::string data = ReadText(coded.Get("X").GetStream());
-    const std::string claim =
-        SpellPacket("xmlns:a='http://www.aiim.org/pdfa/ns/id/' a:part='2' a:conformance='B'");
+    const std::string claim = SpellClaim("2");
     const struct {
         std::string metadata;
         std::string_view intent; // whose colours it describes
@@ -761,8 +760,6 @@ TEST(ImagePass, Jpeg2000DataTellTheirColorsWhereTheClaimNeedsThat) {
         {claim, "CMYK", false, eConvGray, "/Mask[0 9 0 9 0 9]"}, // which counts in the colours as they are
     };
     for (const auto& test : cases) {
-        std::string profile(128, '\0');
-        profile.replace(16, test.intent.size(), test.intent).replace(36, 4, "acsp");
         const std::string image =
             SpellStream("/Subtype/Image/Width 64/Height 64/Filter/JPXDecode" + test.entries, data);
         const auto setOptions = [&](COptions& options) {
@@ -770,7 +767,8 @@ TEST(ImagePass, Jpeg2000DataTellTheirColorsWhereTheClaimNeedsThat) {
             options.optimizeResources = true;
             options.colorConversion = test.conversion;
         };
-        CSaved saved({image, test.metadata, SpellStream("", profile)}, setOptions, "72 0 0 72 0 0 cm /X Do",
+        CSaved saved({image, test.metadata, SpellStream("", SpellProfileHead(test.intent))}, setOptions,
+                     "72 0 0 72 0 0 cm /X Do",
                      "/Metadata 6 0 R/OutputIntents[<</S/GTS_PDFA1/DestOutputProfile 7 0 R>>]");
         EXPECT_EQ(saved.Get("X")["ColorSpace"] != nullptr, test.isCodedAnew) << test.intent << test.entries;
     }

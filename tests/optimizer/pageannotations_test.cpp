@@ -276,13 +276,10 @@ TEST(PageAnnotations, EndAClaimOfPDFAThatTheirDrawingsBreak) {
         {"/Subtype/FreeText/Contents(a)", "RGB ", "2", "pdf1.7"}, // in a font that isn't embedded
     };
     for (const auto& test : cases) {
-        std::string profile(128, ' ');
-        if (!test.intent.empty()) profile.replace(16, 4, test.intent).replace(36, 4, "acsp");
         CSaved saved(
             {"/Annots[<</Rect[0 0 99 9]" + test.annotation + ">>]"},
-            {SpellPacket("xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='" + test.part +
-                         "' pdfaid:conformance='B'"),
-             SpellStream("", profile), Form("", "1 0 0 rg 0 0 9 9 re f")},
+            {SpellClaim(test.part), SpellStream("", SpellProfileHead(test.intent)),
+             Form("", "1 0 0 rg 0 0 9 9 re f")},
             [&](COptions& options) {
                 options.strip = kAllAnnotations;
                 options.colorConversion = test.conversion;

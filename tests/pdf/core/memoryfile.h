@@ -46,6 +46,18 @@ using CMemory = BSE::CObjectPtr<BSE::CMemoryStream>;
                            attributes + ">" + elements + "</rdf:Description></rdf:RDF>");
 }
 
+// One that claims PDF/A.
+[[nodiscard]] inline std::string SpellClaim(const std::string& part) {
+    return SpellPacket("xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' pdfaid:part='" + part +
+                       "' pdfaid:conformance='B'");
+}
+
+// The head of an ICC profile, which tells whose colours it describes, such as "RGB "; blanks without any.
+[[nodiscard]] inline std::string SpellProfileHead(std::string_view colors) {
+    std::string head(128, ' ');
+    return colors.empty() ? head : head.replace(16, 4, colors).replace(36, 4, "acsp");
+}
+
 // A cross-reference stream whose rows are written out plainly.
 [[nodiscard]] inline std::string SpellXRefStream(std::uint32_t number, std::string_view entries,
                                                  const std::string& rows) {

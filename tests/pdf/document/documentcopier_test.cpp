@@ -355,14 +355,12 @@ TEST(Documents, KnowTheirOutputIntent) {
     for (const Case& c : {Case{"GTS_PDFA1", "CMYK", TColorSpaceFamily::DeviceCMYK},
                           Case{"GTS_PDFA1", "GRAY", TColorSpaceFamily::DeviceGray},
                           Case{"GTS_PDFA1", "Lab ", std::nullopt}, Case{"GTS_PDFX", "CMYK", std::nullopt}}) {
-        std::string profile(128, ' ');
-        profile.replace(16, 4, c.space).replace(36, 4, "acsp");
         CDocument document;
         ASSERT_TRUE(document.Open(MakeMemory(SpellFile({
             "<</Type/Catalog/Pages 2 0 R/OutputIntents[<</S/GTS_Other>> <</S/" + std::string(c.subtype) +
                 "/DestOutputProfile 3 0 R>>]>>",
             "<</Kids[]>>",
-            "<</Length 128>>\nstream\n" + profile + "\nendstream",
+            SpellStream("", SpellProfileHead(c.space)),
         }))));
         EXPECT_EQ(document.GetOutputIntent(), c.family) << c.subtype << c.space;
     }
