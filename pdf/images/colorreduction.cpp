@@ -160,7 +160,8 @@ bool CImage::ConvertBlackAndWhitePalette() {
     if (!base || (base->GetFamily() != TColorSpaceFamily::DeviceGray &&
                   base->GetFamily() != TColorSpaceFamily::DeviceRGB))
         return false;
-    const bool areAll = GetBitsPerComponent() == 1 || space->GetHival() == 1;
+    // With more bits a Decode array may lead between the two, where readers disagree.
+    const bool areAll = GetBitsPerComponent() == 1 || (space->GetHival() == 1 && !HasDecode());
     return areAll && AreBlackAndWhite(*space) && ConvertToBaseColorSpace();
 }
 

@@ -121,9 +121,12 @@ TEST(ImageOperations, ConvertBlackAndWhitePalette) {
     const std::string_view spotColor =
         "[/Indexed[/Separation/Foil/DeviceGray<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>]1<00FF>]";
     const std::string_view whiteFirst = "[/Indexed/DeviceRGB 1<FFFFFF000000>]";
+    const std::string_view decoded = "[/Indexed/DeviceRGB 1<FFFFFF000000>]/Decode[1 0]";
     Check([](CImage& image) { return image.ConvertBlackAndWhitePalette(); },
           {{"8 1 1", whiteFirst, {0x0F}, "8 1 1 DeviceGray", {0xF0}},
            {"4 1 2", whiteFirst, {0x11}, "4 1 8 DeviceGray", {255, 0, 255, 0}},
+           {"2 1 1", decoded, {0x40}, "2 1 8 DeviceGray", {0, 255}},
+           {"4 1 2", decoded, {0x11}, "", {}},
            {"8 1 1", "[/Indexed/DeviceRGB 3<000000FFFFFF0000FF00FF00>]", {0x0F}, "8 1 1 DeviceGray", {0x0F}},
            {"4 1 2", "[/Indexed/DeviceRGB 3<000000FFFFFF0000FF00FF00>]", {0x1B}, "", {}},
            {"8 1 1", "[/Indexed/DeviceRGB 1<000000FEFEF0>]", {0x0F}, "", {}},
