@@ -62,9 +62,16 @@ MergeResult CFontProgramType1::Merge(const CFontProgram& other, unsigned use) {
     m_font.glyphs.resize(plan.sources.size());
     for (std::size_t i = 0; i < plan.sources.size(); ++i)
         if (plan.sources[i].isOther) m_font.glyphs[i] = from.glyphs[plan.sources[i].glyph];
-    for (std::size_t code = 0; code < m_font.encoding.size(); ++code)
-        // Encodings keep the names of glyphs that were removed.
-        if (ownGlyphs[code] == 0 && otherGlyphs[code] != 0) m_font.encoding[code] = from.encoding[code];
+    // Encodings keep the names of glyphs that were removed. These may be back now, under codes that have
+    // shown nothing.
+    const auto glyphs = GetEncodedGlyphs();
+    for (std::size_t code = 0; code < m_font.encoding.size(); ++code) {
+        if (ownGlyphs[code] != 0) continue;
+        if (otherGlyphs[code] != 0)
+            m_font.encoding[code] = from.encoding[code];
+        else if (glyphs[code] != 0)
+            m_font.encoding[code].clear();
+    }
     return plan.result;
 }
 

@@ -116,6 +116,19 @@ TEST(PostScriptProgram, CodesOfRemovedGlyphsAreFree) {
     }
 }
 
+// The glyph comes back from a font that has it under no code: whoever saw a blank there goes on seeing one.
+TEST(PostScriptProgram, CodesOfRemovedGlyphsStayBlank) {
+    for (const OutlineFormat format : kFormats) {
+        const TFontPtr font = MakeFont(format);
+        const TFontPtr other = MakeFont(format, [](PFB::CPFB& changed) { changed.encoding[66].clear(); });
+        Keep(*font, {1});
+        Keep(*other, {1, 2});
+        EXPECT_EQ(font->Merge(*other, kUsedBySimple | kUsesBuiltInEncoding), MergeResult::Merged);
+        EXPECT_EQ(Describe(*font), ".notdef:1 A:10 B:20 ");
+        EXPECT_EQ(font->GetEncoding()[66], ".notdef");
+    }
+}
+
 TEST(PostScriptProgram, FontsThatDisagreeAreNotMerged) {
     const std::function<void(PFB::CPFB&)> changes[] = {
         [](PFB::CPFB& font) { font.glyphs[1].charstring = Square(11); },
