@@ -383,6 +383,14 @@ void CFont::MarkDisputedGlyphs(CFontProgram& program) {
                             program.GetCodeGlyphMap(GetCodeCount(), false, windowsNames)})
         for (std::size_t code = 0; code < map.size(); ++code)
             if (usedCodes[code] && map[code] < usedGlyphs.size()) usedGlyphs[map[code]] = true;
+    if (!HasMacintoshTableAlone(&program)) return;
+    // Some go by the names of glyphs there, even where the table has another one for the code.
+    std::set<std::string_view> usedNames;
+    for (std::size_t code = 0; code < names.size(); ++code)
+        if (usedCodes[code]) usedNames.insert(names[code]);
+    const std::vector<std::string> glyphNames = program.GetGlyphNames();
+    for (std::size_t glyph = 0; glyph < std::min(glyphNames.size(), usedGlyphs.size()); ++glyph)
+        if (!glyphNames[glyph].empty() && usedNames.contains(glyphNames[glyph])) usedGlyphs[glyph] = true;
 }
 
 bool CFont::MergeFontProgram(CFont& other, unsigned use) {

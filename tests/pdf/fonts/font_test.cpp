@@ -346,6 +346,7 @@ TEST_F(Fonts, MarkWhatAnyReaderShows) {
         {make().Map(1, 0, {{0xDB, 1}}), windows, 32, "\xA4", {false, true, false}, kUsedBySimple},
         // A named encoding in a font of symbols, which some readers heed.
         {make().Map(1, 0, {{0x80, 1}, {0xDB, 2}}), windows, 4, "\x80", {false, true, true}, both},
+        {make().Map(1, 0, {{'h', 1}}).Name({".notdef", "H", "h"}), mac, 4, "h", {false, true, true}, both},
         // Flags against the encoding.
         {make().Map(3, 1, {{0xC4, 1}, {0x192, 2}}), mac, 4, "\xC4", {false, true, true}, both},
     };
