@@ -129,7 +129,9 @@ bool CImage::HasColorsOf(TColorSpaceFamily device) {
     if (!space) return true;
     const CColorSpace* base = space->GetBaseColorSpace();
     const CColorSpace& colors = base ? *base : *space;
-    return !colors.HasColor() || IsLikeDevice(colors, device) || (base && HasGrayPalette(*space));
+    // Printers mix the grays of RGB of all inks.
+    const bool areGrays = base && device != TColorSpaceFamily::DeviceCMYK && HasGrayPalette(*space);
+    return !colors.HasColor() || IsLikeDevice(colors, device) || areGrays;
 }
 
 bool CImage::HasInkProfile() {
@@ -270,6 +272,9 @@ bool CImage::ConvertPalette(TColorSpaceFamily device) {
     if (isIndexed) {
         samples.resize(static_cast<std::size_t>(space->GetHival()) + 1);
         std::iota(samples.begin(), samples.end(), static_cast<unsigned char>(0));
+        // Black ink alone prints them.
+        if (device == TColorSpaceFamily::DeviceCMYK && HasGrayPalette(*space))
+            device = TColorSpaceFamily::DeviceGray;
     }
     const TPixelFormat format = GetPixelFormat(device);
     std::vector<unsigned char> colors(samples.size() * GetPixelSize(format));

@@ -70,7 +70,8 @@ public:
     [[nodiscard]] bool IsBitonal(); // one bit a pixel, whatever its two colours are
     [[nodiscard]] bool IsGray();
     [[nodiscard]] bool HasColor();
-    // Gray, or of the kind that a device has; a profile makes no difference. Of a palette its colours count.
+    // Gray, or of the kind that a device has; a profile makes no difference. Of a palette its colours count,
+    // unless they are to be printed.
     [[nodiscard]] bool HasColorsOf(TColorSpaceFamily device);
     // In CMYK, or a palette of such colours, but not in those of a device.
     [[nodiscard]] bool HasInkProfile();
@@ -114,6 +115,7 @@ public:
     bool ConvertToRGB() { return ConvertTo(TColorSpaceFamily::DeviceRGB); }
     bool ConvertToCMYK() { return ConvertTo(TColorSpaceFamily::DeviceCMYK); }
     // The colours of an Indexed image alone: its data stay as they are. One bit a pixel gets a palette, too.
+    // Grays become DeviceGray in place of DeviceCMYK.
     bool ConvertPalette(TColorSpaceFamily device);
     // Replaces the indexes of a palette by its colours: gray ones if they all are, and with one bit a pixel
     // if they are black and white.

@@ -340,7 +340,7 @@ TEST(ImagePass, ConvertsColorsWhateverThatCosts) {
              {eConvCMYK, 8, "/DeviceRGB", grays, "96 96 8 DeviceGray FlateDecode"},
              {eConvCMYK, 8, "/DeviceRGB", std::string(96 * 96 * 3, '3'), "96 96 8 DeviceGray FlateDecode"},
              {eConvCMYK, 1, "[/Indexed/DeviceRGB 1<000000FFFFFF>]", bits, "96 96 1 Indexed FlateDecode",
-              "DeviceRGB"},
+              "DeviceGray"},
              // The samples of these mean something else, too.
              {eConvCMYK, 8, "/DeviceRGB/Decode[0 1 0 1 0 .9]", rgb, "96 96 8 DeviceRGB FlateDecode"},
              {eConvCMYK, 8, palette + "/Mask[1 1]", bytes, "96 96 8 Indexed FlateDecode", "DeviceRGB"},
