@@ -323,7 +323,7 @@ JP2_Rect JP2_Decompress_Handle::Output_Bounds(uint32_t component) const {
 common::Budget& JP2_Decompress_Handle::Packet_Budget(uint32_t tile) {
     // Empty packets take a byte each, and next to nothing in compressed data. Encoders that make dozens of
     // layers, or tiles of a few samples, stay far below.
-    constexpr uint64_t fewPackets = 1 << 20;
+    constexpr uint64_t fewPackets = 1 << 17;
     constexpr uint64_t samplesPerPacket = 8;
     if (tile < nextTile) {
         const JP2_Image& image = codestream.image;

@@ -301,8 +301,8 @@ TEST(Decoder, ReadsNoMorePrecinctsAndPacketsThanSamplesExplain) {
     } cases[] = {
         {{.width = 250, .height = 250, .precinctSize = 0, .packets = 250 * 250}, true},
         {{.width = 300, .height = 300, .precinctSize = 0, .packets = 300 * 300}, false},
-        {{.width = 16, .height = 16, .layers = 65535, .levels = 5, .packets = 6 * 65535}, true},
-        {{.width = 16, .height = 16, .layers = 65535, .levels = 20, .packets = 21 * 65535}, false},
+        {{.width = 16, .height = 16, .layers = 20000, .levels = 5, .packets = 6 * 20000}, true},
+        {{.width = 16, .height = 16, .layers = 30000, .levels = 5, .packets = 6 * 30000}, false},
     };
     for (const auto& [blank, isRead] : cases) {
         Decoder decoder(Spell(blank));
