@@ -102,7 +102,7 @@ void JP2_Packet_Reader::Read_Tile_Part(uint32_t position, uint32_t end, const JP
             body.Skip_SOP();
             position = body.Position();
         }
-        if (!m_packetBudget.Take(1) || m_precinctCount > m_maxPrecincts ||
+        if (m_packetBudget.IsOverdrawn() || m_precinctCount > m_maxPrecincts ||
             reader.Seek(packed ? m_packedPosition : position) != JP2_Success ||
             Read_Header(reader, m_packet, precinct) != JP2_Success) {
             m_finished = m_isDamaged = true;
@@ -141,7 +141,8 @@ bool JP2_Packet_Reader::Advance(const JP2_Coding_Headers& headers) {
             m_finished = true;
             return false;
         }
-        m_hasPacket = m_packet.layer >= Touch(m_packet).layersRead;
+        // Each progression change may go through all packets that were read before it.
+        m_hasPacket = !m_packetBudget.Take(1) || m_packet.layer >= Touch(m_packet).layersRead;
     }
     return true;
 }

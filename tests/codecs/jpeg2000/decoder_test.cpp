@@ -146,6 +146,7 @@ struct Blank {
     uint32_t progression = 0, layers = 1, levels = 0;
     uint32_t precinctSize = 15; // its exponent, in both directions
     uint32_t packets = 0;       // of each tile
+    uint32_t changes = 0;       // of the progression, each through all packets
 };
 
 Bytes Spell(const Blank& blank) {
@@ -167,6 +168,15 @@ Bytes Spell(const Blank& blank) {
     Append(out, 0xFF5C, 2);
     Append(out, 4 + 3 * blank.levels, 2);
     Append(out, Bytes(2 + 3 * blank.levels, 0x40));
+    if (blank.changes > 0) {
+        Append(out, 0xFF5F, 2);
+        Append(out, 2 + 7 * blank.changes, 2);
+    }
+    for (uint32_t change = 0; change < blank.changes; ++change) {
+        Append(out, 0, 2);
+        Append(out, blank.layers, 2);
+        Append(out, (blank.levels + 1) << 16 | 1 << 8 | blank.progression, 3);
+    }
     for (uint32_t tile = 0; tile * blank.tileWidth < blank.width; ++tile) {
         Append(out, 0xFF90000A, 4);
         Append(out, tile, 2);
@@ -303,6 +313,8 @@ TEST(Decoder, ReadsNoMorePrecinctsAndPacketsThanSamplesExplain) {
         {{.width = 300, .height = 300, .precinctSize = 0, .packets = 300 * 300}, false},
         {{.width = 16, .height = 16, .layers = 20000, .levels = 5, .packets = 6 * 20000}, true},
         {{.width = 16, .height = 16, .layers = 30000, .levels = 5, .packets = 6 * 30000}, false},
+        {{.width = 16, .height = 16, .layers = 1000, .packets = 1000, .changes = 100}, true},
+        {{.width = 16, .height = 16, .layers = 1000, .packets = 1000, .changes = 200}, false},
     };
     for (const auto& [blank, isRead] : cases) {
         Decoder decoder(Spell(blank));
