@@ -370,7 +370,7 @@ bool PDFile::FillGaps() {
     std::vector<std::pair<std::uint32_t, std::size_t>> found(m_found.begin(), m_found.end());
     std::ranges::sort(found, {}, [](const auto& place) { return place.second; });
     for (const auto& [number, position] : found)
-        if (number != 0) AddEntry(number, Place::Plain, position - std::min(position, m_headerPosition));
+        if (number != 0) AddEntry(number, Place::Found, position - std::min(position, m_headerPosition));
     // One with another identifier is that of another file, which stood here before.
     const auto takeOfThisFile = [this](const PDValue& trailer, const PDValue& known) {
         const PDValue& id = ResolveFirst(known["ID"]);
@@ -424,10 +424,17 @@ void PDFile::FindCompressedObjects() {
         if (object && object->value["Type"].IsName("ObjStm")) streams.emplace_back(position, number);
     }
     std::ranges::sort(streams, std::greater()); // the newest stands last
-    for (const auto& [position, number] : streams)
-        if (const ObjectStream* stream = GetObjectStream(number))
-            for (std::uint32_t i = 0; i < stream->places.size(); ++i)
-                AddEntry(stream->places[i].first, Place::Compressed, number, i);
+    for (const auto& [position, number] : streams) {
+        const ObjectStream* stream = GetObjectStream(number);
+        for (std::uint32_t i = 0; stream && i < stream->places.size(); ++i) {
+            const std::uint32_t packed = stream->places[i].first;
+            // They are as new as the stream that holds them.
+            const bool isReplaced = packed < GetSize() && m_entries[packed].place == Place::Found &&
+                                    m_found.at(packed) < position;
+            if (isReplaced) m_entries[packed] = {};
+            AddEntry(packed, Place::Compressed, number, i);
+        }
+    }
 }
 
 PDObj* PDFile::ReadObject(std::uint32_t number) {
@@ -436,7 +443,7 @@ PDObj* PDFile::ReadObject(std::uint32_t number) {
     m_source->CountObject();
     const Entry entry = m_entries[number];
     std::optional<PDObj> object;
-    if (entry.place == Place::Plain)
+    if (entry.place == Place::Plain || entry.place == Place::Found)
         object = ReadPlain(number, entry.position);
     else if (entry.place == Place::Compressed && entry.position < m_entries.size())
         object = ReadCompressed(number, static_cast<std::uint32_t>(entry.position), entry.index);

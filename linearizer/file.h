@@ -77,7 +77,8 @@ protected:
     PDArena m_arena;
 
 private:
-    enum class Place : std::uint8_t { Unknown, Free, Plain, Compressed };
+    // Found ones are plain, too, but no cross-reference that could be read tells of them.
+    enum class Place : std::uint8_t { Unknown, Free, Plain, Found, Compressed };
     enum class State : std::uint8_t { Unread, Reading, Read, Missing };
     struct Entry {
         std::uint64_t position = 0; // in the file, or the number of the object stream

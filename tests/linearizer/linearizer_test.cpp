@@ -348,6 +348,10 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         SpellStream("/Type/ObjStm/N 1/First 4",
                     "2 0 <</Type/Pages/Count 4/Kids[3 0 R 4 0 R]/Resources 17 0 R/MediaBox[0 0 300 200]>>") +
         "\nendobj\n";
+    const std::string oldTree = "\n2 0 obj\n<</Type/Pages/Count 1/Kids[5 0 R]>>\nendobj";
+    const std::string oldPackedTree =
+        "\n41 0 obj\n" + SpellStream("/Type/ObjStm/N 1/First 4", "2 0 <</Type/Pages/Count 1/Kids[5 0 R]>>") +
+        "\nendobj";
     const auto pack = [&](const std::string& filter) {
         std::string digits;
         for (const char byte : std::string_view("2 0 <</Type/Pages/Count 4/Kids[3 0 R 4 0 R]/Resources 17 0 R"
@@ -390,6 +394,11 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         {"unclosed parentheses", replace("/here[5 0 R/Fit]", "/here[" + std::string(40'000, '(') + ']')},
         {"encrypted object streams without cross-references", packed.substr(0, packed.rfind("startxref"))},
         {"an object stream that replaces an older one", updated},
+        {"an object stream that replaces a plain object",
+         std::string(updated).insert(updated.find("\n3 0 obj"), oldTree)},
+        {"a plain object that replaces one of an object stream",
+         replace("\n2 0 obj", oldPackedTree + "\n2 0 obj")
+             .substr(0, whole.find("xref\n") + oldPackedTree.size())},
         {"an object stream described in other objects", pack("[44 0 R]")},
         {"rubbish in front", std::string(600, 'x') + whole},
         {"moved by an editor", replace("%PDF-1.7\n", "%PDF-1.7\r\n%more\r\n")},
