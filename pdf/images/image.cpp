@@ -39,7 +39,7 @@ bool IsLikeDevice(const CColorSpace& space, TColorSpaceFamily device) {
 
 // Equal amounts of other inks or of other axes are no gray.
 bool HasGrayPalette(const CColorSpace& indexed) {
-    if (!IsLikeDevice(*indexed.GetBaseColorSpace(), TColorSpaceFamily::DeviceRGB)) return false;
+    if (indexed.GetBaseColorSpace()->GetPixelFormat() != TPixelFormat::RGB) return false;
     for (int i = 0; i <= indexed.GetHival(); ++i) {
         const unsigned char* entry = GetPaletteEntry(indexed, i);
         if (entry[0] != entry[1] || entry[0] != entry[2]) return false;

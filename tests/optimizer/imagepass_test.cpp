@@ -341,14 +341,18 @@ TEST(ImagePass, ConvertsColorsWhateverThatCosts) {
              {eConvCMYK, 8, "/DeviceRGB", std::string(96 * 96 * 3, '3'), "96 96 8 DeviceGray FlateDecode"},
              {eConvCMYK, 1, "[/Indexed/DeviceRGB 1<000000FFFFFF>]", bits, "96 96 1 Indexed FlateDecode",
               "DeviceGray"},
+             // Equal numbers of Lab are no gray.
+             {eConvCMYK, 8, "[/Indexed[/ICCBased 6 0 R]1<333333F0F0F0>]", bytes,
+              "96 96 8 Indexed FlateDecode", "DeviceCMYK"},
              // The samples of these mean something else, too.
              {eConvCMYK, 8, "/DeviceRGB/Decode[0 1 0 1 0 .9]", rgb, "96 96 8 DeviceRGB FlateDecode"},
              {eConvCMYK, 8, palette + "/Mask[1 1]", bytes, "96 96 8 Indexed FlateDecode", "DeviceRGB"},
          }) {
         const std::string image =
             Image(96, 96, depth, "/Filter/FlateDecode/ColorSpace" + colors, Encode(samples, "FlateDecode"));
+        const std::string lab = SpellStream("/N 3/Alternate[/Lab<</WhitePoint[.96 1 .82]>>]", "a profile");
         for (const std::int32_t profile : {2, 4}) { // the latter has no compressions for such images
-            CSaved saved({image}, [&, conversion = conversion](COptions& options) {
+            CSaved saved({image, lab}, [&, conversion = conversion](COptions& options) {
                 options.SetProfile(profile);
                 options.bitonalCompressions = 0;
                 options.colorConversion = conversion;
