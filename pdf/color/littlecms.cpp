@@ -225,7 +225,12 @@ std::shared_ptr<Clcms> Clcms::Create(std::u16string_view rgbProfile, std::u16str
     engine->m_gray = MakeDeviceGrayProfile();
     engine->m_rgb = ReadProfile(rgbProfile, GetStandardRGB);
     engine->m_cmyk = ReadProfile(cmykProfile, GetStandardCMYK);
-    return engine->m_gray && engine->m_rgb && engine->m_cmyk ? engine : nullptr;
+    if (!engine->m_gray || !engine->m_rgb || !engine->m_cmyk) return nullptr;
+    // One of other colours, or cut short, opens as well.
+    if (!cmykProfile.empty() && !engine->CreateTransform(*engine->m_gray, TPixelFormat::Gray, *engine->m_cmyk,
+                                                         TPixelFormat::CMYK, false))
+        engine->m_cmyk = OpenProfile(GetStandardCMYK());
+    return engine;
 }
 
 Clcms::Clcms(bool compensatesBlackPoint)

@@ -86,6 +86,20 @@ TEST(ColorManagement, IsChosenByName) {
     }
 }
 
+// These open like others, but no colour can be turned into inks by them.
+TEST(ColorManagement, PassesOverPrintersProfilesWithoutInks) {
+    CBytes cut = SaveProfile(CreateOffsetProfile());
+    cut.resize(cut.size() / 2);
+    const CBytes screen = SaveProfile(ClcmsProfilePtr(cmsCreate_sRGBProfile()));
+    const CBytes red{255, 0, 0};
+    const CBytes inks = Convert(*CCMS::Create({}, {}, {}, false), RGB, CMYK, red);
+    for (const CBytes& data : {cut, screen}) {
+        const std::string path =
+            WriteTemporary("unusable.icc", {reinterpret_cast<const char*>(data.data()), data.size()});
+        EXPECT_EQ(Convert(*CCMS::Create({}, {}, platform::PathText(path), false), RGB, CMYK, red), inks);
+    }
+}
+
 TEST(ColorManagement, AgreesWithTransicc) {
     const std::string path = WriteProfile("offset.icc", CreateOffsetProfile());
     const auto cms = CCMS::Create({}, {}, {}, false);
