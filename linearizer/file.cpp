@@ -407,7 +407,11 @@ bool PDFile::FindCatalog() {
     std::uint32_t catalog = 0;
     for (std::uint32_t number = 1; number < GetSize(); ++number) {
         const PDObj* object = GetObject(number);
-        if (object && object->value["Type"].IsName("Catalog") && object->value["Pages"]) catalog = number;
+        if (!object) continue;
+        const PDValue& value = object->value;
+        // Encrypted data can't be told from damaged ones without the trailer.
+        if (!IsEncrypted() && value["Filter"].IsName("Standard") && value["O"] && value["U"]) return false;
+        if (value["Type"].IsName("Catalog") && value["Pages"]) catalog = number;
     }
     if (catalog == 0) return false;
     std::vector<PDEntry> trailer = {{"Root", PDValue::Reference(catalog)}};

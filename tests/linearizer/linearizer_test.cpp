@@ -430,7 +430,11 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         return text + "\n41 0 obj\n" + SpellStream("/Type/ObjStm/N 2/First 10", "4 0 19 90 <</Type/Pages") +
                "\nendobj\n";
     };
+    ASSERT_EQ(Execute("qpdf --encrypt '' owner 256 -- " + GetPath("whole.pdf") + ' ' + GetPath("locked.pdf")),
+              0);
+    const std::string locked = Read(GetPath("locked.pdf"));
     const std::pair<const char*, std::string> lost[] = {
+        {"an encrypted file without its trailer", locked.substr(0, locked.rfind("trailer"))},
         {"a lost filter", pack("99 0 R")},
         {"an object stream that ends too early", cutPacked()},
         {"a file that ends before its last pages", whole.substr(0, whole.find("\n7 0 obj"))},
