@@ -218,7 +218,7 @@ void CMerger::CompletePage(int number, const CObjectPtr& page) {
         const CObjectPtr note = annotations.FindAnswered(answered);
         if (!note || note == answered || note == reply) continue;
         reply.AddEntry("IRT", note);
-        if (reply.IsIndirect()) copies.push_back(reply.GetIndirect());
+        copies.push_back(reply.GetIndirect());
     }
     for (const PDF::CIndirectPtr& copy : copies) copy->Store();
 }
