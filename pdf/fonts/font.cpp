@@ -390,7 +390,8 @@ void CFont::MarkDisputedGlyphs(CFontProgram& program) {
         if (usedCodes[code]) usedNames.insert(names[code]);
     const std::vector<std::string> glyphNames = program.GetGlyphNames();
     for (std::size_t glyph = 0; glyph < std::min(glyphNames.size(), usedGlyphs.size()); ++glyph)
-        if (!glyphNames[glyph].empty() && usedNames.contains(glyphNames[glyph])) usedGlyphs[glyph] = true;
+        // Glyphs without a name have this one, all of them.
+        if (glyphNames[glyph] != ".notdef" && usedNames.contains(glyphNames[glyph])) usedGlyphs[glyph] = true;
 }
 
 bool CFont::MergeFontProgram(CFont& other, unsigned use) {

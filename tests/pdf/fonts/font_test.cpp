@@ -347,6 +347,8 @@ TEST_F(Fonts, MarkWhatAnyReaderShows) {
         // A named encoding in a font of symbols, which some readers heed.
         {make().Map(1, 0, {{0x80, 1}, {0xDB, 2}}), windows, 4, "\x80", {false, true, true}, both},
         {make().Map(1, 0, {{'h', 1}}).Name({".notdef", "H", "h"}), mac, 4, "h", {false, true, true}, both},
+        // No name is no name to find glyphs by.
+        {make().Map(1, 0, {{'h', 1}}), "", 4, std::string(1, '\0'), {true, false, false}, both},
         // Flags against the encoding.
         {make().Map(3, 1, {{0xC4, 1}, {0x192, 2}}), mac, 4, "\xC4", {false, true, true}, both},
     };
