@@ -108,6 +108,28 @@ bool FillsBlanks(const std::vector<CBlanks>& blanks, const CFontProgram& program
     });
 }
 
+// Whether both look for the glyph of a code in the same way, whatever program they have.
+bool FindAlike(const CFont& a, const CFont& b, std::uint32_t code) {
+    const auto getBase = [](const CFont& font) {
+        const CObjectPtr encoding = font.GetObject()["Encoding"];
+        return std::string((encoding.IsName() ? encoding : encoding["BaseEncoding"]).GetName());
+    };
+    return !a.IsComposite() && !b.IsComposite() && a.GetGlyphNames()[code] == b.GetGlyphNames()[code] &&
+           a.IsSymbolic() == b.IsSymbolic() && getBase(a) == getBase(b);
+}
+
+// Thousands of subsets may have the same blanks, which then count once.
+void AddBlanks(std::vector<CBlanks>& to, const std::vector<CBlanks>& from) {
+    for (CBlanks blanks : from) {
+        for (const CBlanks& known : to)
+            std::erase_if(blanks.codes, [&](std::uint32_t code) {
+                return std::ranges::binary_search(known.codes, code) &&
+                       FindAlike(*known.font, *blanks.font, code);
+            });
+        if (!blanks.codes.empty()) to.push_back(std::move(blanks));
+    }
+}
+
 bool Merge(CFont& font, CFont& other, TBlanks& blanks) {
     CFontFile& file = *font.GetFontFile();
     std::vector<CBlanks>& own = blanks[&file];
@@ -116,7 +138,7 @@ bool Merge(CFont& font, CFont& other, TBlanks& blanks) {
     const std::uint32_t otherMarks = other.GetFontFile()->marks;
     const std::uint64_t version = file.GetVersion();
     if (!font.MergeFontProgram(other, (file.marks | otherMarks) & kAllUses)) return false;
-    own.insert(own.end(), others.begin(), others.end());
+    AddBlanks(own, others);
     file.marks |= otherMarks & ~kSubset;
     // In the wrapping, the codes of the other font may select other glyphs.
     if (file.GetVersion() != version || (file.marks & kUnwrapped) != 0) file.marks |= kMergedProgram;
