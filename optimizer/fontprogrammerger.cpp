@@ -78,7 +78,7 @@ bool IsShown(std::uint16_t glyph, const CFontProgram& program) {
 }
 
 // The codes that the encoding in the program leaves to StandardEncoding, as one reader has it for compact
-// programs, and that show something then.
+// programs and others for fonts that aren't symbolic, and that show something then.
 std::bitset<256> FindFilledGaps(const CBlanks& blanks, const CFontProgram& program) {
     std::bitset<256> codes;
     const CObjectPtr encoding = blanks.font->GetObject()["Encoding"];
@@ -103,7 +103,7 @@ bool FillsBlanks(const std::vector<CBlanks>& blanks, const CFontProgram& program
         const bool isFilled = std::ranges::any_of(of.codes, [&](std::uint32_t code) {
             return IsShown(glyphs[code], program) || (code < 256 && IsShown(encoded[code], program));
         });
-        if (isFilled || program.GetOutlineFormat() != OutlineFormat::CFF) return isFilled;
+        if (isFilled || program.GetOutlineFormat() == OutlineFormat::TrueType) return isFilled;
         return (FindFilledGaps(of, program) & ~FindFilledGaps(of, *of.font->GetProgram())).any();
     });
 }

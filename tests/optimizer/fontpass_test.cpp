@@ -460,13 +460,21 @@ TEST(FontPass, LeavesGapsInEncodingsBlank) {
         const std::vector<std::uint8_t> data = MakeNamedCompactProgram(type1);
         return std::string(data.begin(), data.end());
     };
+    const std::string other = MakeProgram('A', "A", 90, {".notdef", "A", "C"});
     CSaver subsets(MakeDocument({.content = gap + " BT /G 9 Tf (AC) Tj ET",
                                  .encoding = "",
-                                 .program = compact(MakeProgram('A', "A", 90, {".notdef", "A", "C"})),
+                                 .program = compact(other),
                                  .otherProgram = compact(program),
                                  .programEntries = "/Subtype/Type1C"}));
     EXPECT_EQ(subsets.Save({&COptions::mergeEmbeddedFonts}),
               (TFonts{"Own FontFile3 .notdef A C", "Own FontFile3 .notdef A B C x"}));
+    // In other programs, readers show it where the font isn't symbolic.
+    CSaver type1(MakeDocument({.content = gap + " BT /G 9 Tf (AC) Tj ET",
+                               .encoding = "",
+                               .program = other,
+                               .otherProgram = program}));
+    EXPECT_EQ(type1.Save({&COptions::mergeEmbeddedFonts}),
+              (TFonts{"Own FontFile .notdef A C", "Own FontFile .notdef A B C x"}));
 }
 
 TEST(FontPass, TracesWhichProgramsWentIntoOthers) {
