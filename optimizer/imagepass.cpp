@@ -126,20 +126,6 @@ bool ReduceResolution(CImage& image, const CImage& mask, const CImageRecord& use
                           static_cast<TDitheringMode>(options.ditheringMode), mask);
 }
 
-std::optional<TColorSpaceFamily> GetDevice(const COptions& options, const CImageRecord& use) {
-    if (!use.isDrawnAnew) return {};
-    switch (options.colorConversion) {
-    case eConvRGB:
-        return TColorSpaceFamily::DeviceRGB;
-    case eConvCMYK:
-        return TColorSpaceFamily::DeviceCMYK;
-    case eConvGray:
-        return TColorSpaceFamily::DeviceGray;
-    default:
-        return {};
-    }
-}
-
 bool ConvertColors(CImage& image, std::optional<TColorSpaceFamily> device) {
     const CColorSpace* const space = image.GetColorSpace();
     const CColorSpace* const base = space->GetBaseColorSpace();
@@ -217,7 +203,7 @@ CObjectPtr CImagePass::OptimizeImage(const CObjectPtr& source) {
     CWork work{MakeCopy(source), *use};
     work.source = work.image.GetCompression();
     work.allowed = GetAllowed(m_options, work.image);
-    work.device = GetDevice(m_options, *use);
+    if (use->isDrawnAnew) work.device = m_options.GetTargetColors();
     if (!MayNameColors(source, work)) return {};
     work.hasLostProfile = DropInkProfile(work);
     const bool needsColors = !work.HasWantedColors(work.image);

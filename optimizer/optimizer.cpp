@@ -218,11 +218,8 @@ CVersion COptimizer::GetOutputVersion() {
     const CVersion::Number least = m_leastVersion.GetVersion();
     version.SetMinVersion(least.major, least.minor);
     if (!version.IsPDFA()) return version;
-    using enum TColorSpaceFamily;
-    const bool hasOtherColors =
-        (m_options.colorConversion == eConvRGB && !m_input.HasOutputIntentFor(DeviceRGB)) ||
-        (m_options.colorConversion == eConvCMYK && !m_input.HasOutputIntentFor(DeviceCMYK)) ||
-        (m_options.colorConversion == eConvGray && !m_input.HasOutputIntentFor(DeviceGray));
+    const std::optional<TColorSpaceFamily> colors = m_options.GetTargetColors();
+    const bool hasOtherColors = colors && !m_input.HasOutputIntentFor(*colors);
     if ((m_options.strip & (eStripMetadata | eStripOutputIntents)) != 0 || hasOtherColors)
         DropPDFA(version);
     else if ((m_options.strip & eStripStructTree) != 0 &&

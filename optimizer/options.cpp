@@ -124,6 +124,19 @@ void COptions::SetMrcPictCompression(std::int32_t compression) {
                {eComprRaw, eComprJPEG, eComprFlate, eComprLZW, eComprJPEG2000});
 }
 
+std::optional<TColorSpaceFamily> COptions::GetTargetColors() const {
+    switch (colorConversion) {
+    case eConvRGB:
+        return TColorSpaceFamily::DeviceRGB;
+    case eConvCMYK:
+        return TColorSpaceFamily::DeviceCMYK;
+    case eConvGray:
+        return TColorSpaceFamily::DeviceGray;
+    default:
+        return {};
+    }
+}
+
 void COptions::SetProfile(std::int32_t profile) {
     for (const CRow& row : kRows) {
         const double value = row.profiles[profile >= 0 && profile < 6 ? profile : 0];

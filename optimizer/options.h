@@ -2,8 +2,10 @@
 #pragma once
 
 #include "pdf/core/compression.h"
+#include "pdf/core/imageinfo.h"
 
 #include <cstdint>
+#include <optional>
 
 namespace PDF {
 
@@ -99,6 +101,8 @@ struct COptions {
     [[nodiscard]] bool RewritesContent() const {
         return optimizeResources || clipImages || (continuousCompressions & kSplitIntoLayers) != 0;
     }
+    // The device space that colours are converted to; none when they stay.
+    [[nodiscard]] std::optional<TColorSpaceFamily> GetTargetColors() const;
 
     // 0 for the defaults, 1 (web), 2 (print), 3 (smallest file), 4 (scans in layers) or 5 (merge fonts);
     // other numbers are 0. What is extracted during the work stays as it was set.
