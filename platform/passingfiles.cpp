@@ -45,6 +45,8 @@ void Exchange(void (*from)(int), void (*to)(int)) {
 void AddPassingFile(const std::string& path) {
     // Another thread could set handlers of its own between two of our steps, and they would be lost.
     if (!__libc_single_threaded) return;
+    // The first process of a container outlives signals that nobody handles, and goes on with its file.
+    if (getpid() == 1) return;
     const auto free = std::ranges::find_if(entries, [](const Entry& entry) { return entry.process == 0; });
     if (free == std::end(entries) || path.size() >= sizeof free->path) return;
     path.copy(free->path, path.size());

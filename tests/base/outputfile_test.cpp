@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <csignal>
 #include <fcntl.h>
+#include <sched.h>
 #include <sys/resource.h>
 #include <sys/single_threaded.h>
 #include <sys/stat.h>
@@ -122,6 +123,31 @@ TEST_F(OutputFile, LeavesNothingBehindWhenTheProcessIsStopped) {
     const COutputFile other(folder.Path("old"));
     EXPECT_EQ(signal(SIGINT, SIG_DFL), SIG_DFL) << "another thread may set them at any moment";
     canNameFilesLater = true;
+}
+
+// Signals that nobody handles don't end the first process of a container.
+TEST_F(OutputFile, IsCompletedWhereTheProcessOutlivesItsStop) {
+    constexpr int kNoContainer = 77;
+    const pid_t child = fork();
+    if (child == 0) {
+        if (unshare(CLONE_NEWPID) != 0 && unshare(CLONE_NEWUSER | CLONE_NEWPID) != 0) _exit(kNoContainer);
+        const pid_t first = fork();
+        if (first == 0) {
+            canNameFilesLater = false;
+            __libc_single_threaded = true;
+            COutputFile file(folder.Path("new"));
+            const bool isBesideIt = Write(file) && List() != "old ";
+            for (const int stop : {SIGHUP, SIGINT, SIGTERM}) raise(stop);
+            _exit(isBesideIt && file.Commit() ? 0 : 1);
+        }
+        int status = 0;
+        _exit(first > 0 && waitpid(first, &status, 0) == first && status == 0 ? 0 : 1);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    if (WIFEXITED(status) && WEXITSTATUS(status) == kNoContainer) GTEST_SKIP() << "no rights to make one";
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(folder.Read("new"), kNew);
 }
 
 // Root may write everywhere, so the test goes on as somebody else then.
