@@ -6,6 +6,7 @@
 #include "optimizer/datasize.h"
 #include "optimizer/earliersaves.h"
 #include "optimizer/storeddata.h"
+#include "pdf/color/specialspaces.h"
 #include "pdf/core/streamobject.h"
 #include "pdf/core/values.h"
 #include "pdf/images/bitonal.h"
@@ -132,9 +133,10 @@ bool ConvertColors(CImage& image, std::optional<TColorSpaceFamily> device) {
     return device && (base ? base : space)->GetFamily() != *device && image.ConvertTo(*device);
 }
 
-// Whatever space they are in.
+// Whatever space they are in, if it shows them as they print.
 bool HasOnlyGrays(CImage image) {
-    if (image.IsTiedToSamples() || !image.ConvertToRGB()) return false;
+    if (image.IsTiedToSamples() || IsBlackInkShownOtherwise(*image.GetColorSpace()) || !image.ConvertToRGB())
+        return false;
     const auto [count, first, second] = image.GetDistinctColors();
     const auto isGray = [](const CColorValue& color) {
         return color.GetCount() == 0 || color.IsAll(color[0]);

@@ -2,6 +2,7 @@
 
 #include "base/errorcodes.h"
 #include "optimizer/contentpass.h"
+#include "pdf/color/specialspaces.h"
 
 #include <algorithm>
 
@@ -33,7 +34,9 @@ TColorSpaceFamily GetProcessFamily(const CColorSpace* space) {
 // Of a colour that isn't mixed of inks yet. Gray is printed with black ink alone and looks the same in every
 // reader. No colour for others.
 CColorValue FindGray(const CPaint& paint) {
-    if (GetProcessFamily(paint.space) == TColorSpaceFamily::DeviceCMYK) return {};
+    if (GetProcessFamily(paint.space) == TColorSpaceFamily::DeviceCMYK ||
+        IsBlackInkShownOtherwise(*paint.space))
+        return {};
     const CColorValue rgb = paint.space->ConvertColor(paint.color, TPixelFormat::RGB);
     if (rgb.GetCount() != 3) return {};
     const auto& [lowest, highest] = std::ranges::minmax(rgb.GetComponents());

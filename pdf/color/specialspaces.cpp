@@ -26,6 +26,16 @@ const std::string& GetAt(const std::vector<std::string>& names, int index) {
                                                                 : none;
 }
 
+bool IsBlackInk(const CColorSpace& space) {
+    return space.GetNComponents() == 1 && space.GetComponentName(0) == "Black";
+}
+
+constexpr std::array<unsigned char, 256> kAllSamples = [] {
+    std::array<unsigned char, 256> all{};
+    std::iota(all.begin(), all.end(), static_cast<unsigned char>(0));
+    return all;
+}();
+
 // All is no ink that could be mixed: it stands for black.
 std::shared_ptr<CFunction> MakeBlackTint() {
     return std::make_shared<CType2Function>(CInterval{0, 1}, std::vector<CInterval>(4, {0, 1}), 1,
@@ -33,6 +43,16 @@ std::shared_ptr<CFunction> MakeBlackTint() {
 }
 
 } // namespace
+
+bool IsBlackInkShownOtherwise(const CColorSpace& space) {
+    constexpr int mostRounding = 2;
+    std::array<unsigned char, 3 * 256> shown;
+    if (!IsBlackInk(space) || !space.ConvertRow(kAllSamples.data(), shown.data(), 256, TPixelFormat::RGB))
+        return false;
+    return std::ranges::any_of(kAllSamples, [&](int tint) {
+        return std::abs(shown[static_cast<std::size_t>(3 * tint + 1)] - (255 - tint)) > mostRounding;
+    });
+}
 
 bool CDerivedColorSpace::ExpandSamples(const unsigned char* from, unsigned char* to,
                                        std::size_t count) const {
@@ -55,10 +75,8 @@ const CDerivedColorSpace::CTable& CDerivedColorSpace::GetTable(TPixelFormat form
     CTable& table = m_tables[static_cast<std::size_t>(format)];
     if (!table.isKnown) {
         table.isKnown = true;
-        std::array<unsigned char, 256> all;
-        std::iota(all.begin(), all.end(), static_cast<unsigned char>(0));
         table.pixels.resize(256 * GetPixelSize(format));
-        if (!ConvertExpanded(all.data(), table.pixels.data(), all.size(), format)) table.pixels.clear();
+        if (!ConvertExpanded(kAllSamples.data(), table.pixels.data(), 256, format)) table.pixels.clear();
     }
     return table;
 }
@@ -152,6 +170,11 @@ bool CIndexedColorSpace::HasColor() const {
     return m_hival != 1 && m_base->HasColor();
 }
 
+CTintColorSpace::CTintColorSpace(TColorSpaceFamily family, std::vector<std::string> inks, CObjectPtr array,
+                                 CColorSpaceCache& cache)
+    : CDerivedColorSpace(family, static_cast<int>(inks.size()), std::move(array)), m_inks(std::move(inks)),
+      m_black(IsBlackInk(*this) ? cache.GetProcessColorant("Black") : nullptr) {}
+
 void CTintColorSpace::SetTint(const CColorSpace* alternate, std::shared_ptr<CFunction> tint) {
     m_alternate = alternate;
     if (alternate && alternate->GetNComponents() > 0 && tint &&
@@ -162,6 +185,17 @@ void CTintColorSpace::SetTint(const CColorSpace* alternate, std::shared_ptr<CFun
 
 std::string CTintColorSpace::GetComponentName(int index) const {
     return GetAt(m_inks, index);
+}
+
+bool CTintColorSpace::ConvertRow(const unsigned char* from, unsigned char* to, std::size_t count,
+                                 TPixelFormat format) const {
+    return IsPrintedAsBlack(format) ? m_black->ConvertRow(from, to, count, format)
+                                    : CDerivedColorSpace::ConvertRow(from, to, count, format);
+}
+
+CColorValue CTintColorSpace::ConvertColor(const CColorValue& color, TPixelFormat format) const {
+    return IsPrintedAsBlack(format) ? m_black->ConvertColor(color, format)
+                                    : CDerivedColorSpace::ConvertColor(color, format);
 }
 
 // A function can take long, and images have fewer colours than pixels. Those that came last are kept, each as
@@ -196,7 +230,7 @@ CColorValue CTintColorSpace::Expand(const CColorValue& color) const {
 }
 
 CSeparationColorSpace::CSeparationColorSpace(CObjectPtr array, CColorSpaceCache& cache)
-    : CTintColorSpace(TColorSpaceFamily::Separation, {std::string(array[1].GetName())}, array) {
+    : CTintColorSpace(TColorSpaceFamily::Separation, {std::string(array[1].GetName())}, array, cache) {
     const std::string name = GetComponentName(0);
     // None leaves no marks. White, or any other colour, would hide what is below.
     if (name == "None") return;
@@ -207,7 +241,7 @@ CSeparationColorSpace::CSeparationColorSpace(CObjectPtr array, CColorSpaceCache&
 }
 
 CDeviceNColorSpace::CDeviceNColorSpace(CObjectPtr array, CColorSpaceCache& cache)
-    : CTintColorSpace(TColorSpaceFamily::DeviceN, ReadNames(array[1]), array) {
+    : CTintColorSpace(TColorSpaceFamily::DeviceN, ReadNames(array[1]), array, cache) {
     SetTint(cache.Get(array[2]), CFunction::Create(array[3], cache.GetFunctions()));
 }
 

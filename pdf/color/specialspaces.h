@@ -5,14 +5,18 @@
 
 namespace PDF {
 
+// Black ink prints as its tints say. True where a screen shows other grays than these: many files give it the
+// pale black of a press.
+[[nodiscard]] bool IsBlackInkShownOtherwise(const CColorSpace& space);
+
 // Expands its pixels into samples of the space below, which converts them. With one component there are no
 // more than 256 of them, and each is converted once.
 class CDerivedColorSpace : public CColorSpace {
 public:
     bool ExpandSamples(const unsigned char* from, unsigned char* to, std::size_t count) const final;
     [[nodiscard]] bool ConvertRow(const unsigned char* from, unsigned char* to, std::size_t count,
-                                  TPixelFormat format) const final;
-    [[nodiscard]] CColorValue ConvertColor(const CColorValue& color, TPixelFormat format) const final;
+                                  TPixelFormat format) const override;
+    [[nodiscard]] CColorValue ConvertColor(const CColorValue& color, TPixelFormat format) const override;
 
 protected:
     CDerivedColorSpace(TColorSpaceFamily family, int components, CObjectPtr object)
@@ -87,11 +91,13 @@ public:
     [[nodiscard]] std::string GetComponentName(int index) const override;
     [[nodiscard]] bool IsGray() const override { return m_tint && m_alternate->IsGray(); }
     [[nodiscard]] bool HasColor() const override { return m_tint && m_alternate->HasColor(); }
+    [[nodiscard]] bool ConvertRow(const unsigned char* from, unsigned char* to, std::size_t count,
+                                  TPixelFormat format) const final;
+    [[nodiscard]] CColorValue ConvertColor(const CColorValue& color, TPixelFormat format) const final;
 
 protected:
-    CTintColorSpace(TColorSpaceFamily family, std::vector<std::string> inks, CObjectPtr array)
-        : CDerivedColorSpace(family, static_cast<int>(inks.size()), std::move(array)),
-          m_inks(std::move(inks)) {}
+    CTintColorSpace(TColorSpaceFamily family, std::vector<std::string> inks, CObjectPtr array,
+                    CColorSpaceCache& cache);
     void SetTint(const CColorSpace* alternate, std::shared_ptr<CFunction> tint);
 
     [[nodiscard]] const CColorSpace* GetTarget() const override { return m_tint ? m_alternate : nullptr; }
@@ -99,7 +105,12 @@ protected:
     [[nodiscard]] CColorValue Expand(const CColorValue& color) const override;
 
 private:
+    [[nodiscard]] bool IsPrintedAsBlack(TPixelFormat format) const {
+        return format == TPixelFormat::CMYK && m_black && m_tint;
+    }
+
     const std::vector<std::string> m_inks;
+    const CColorSpace* const m_black; // the ink of DeviceCMYK, where this is the same
     const CColorSpace* m_alternate = nullptr;
     std::shared_ptr<CFunction> m_tint;
     mutable std::vector<unsigned char> m_known; // see Expand

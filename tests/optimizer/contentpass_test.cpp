@@ -427,14 +427,17 @@ TEST(ContentPass, GrayStaysGrayInPrint) {
         {".1 .1 .1 0 k ", ".1 .1 .1 0 k "},
         {"/Inks cs 0 0 0 .5 sc ", "0 0 0 .5 k "},
         {"/Black cs .5 sc ", "0 0 0 .5 k "},
+        {"/Screen cs 1 sc ", "0 0 0 1 k "},
     };
     const std::string area = "0 0 9 9 re f ";
     for (const auto& [color, expected] : cases) {
         CSaved saved({"/Resources<</ColorSpace<</Gray[/Separation/Black/DeviceGray 5 0 R]/Inks[/ICCBased 6 0 "
-                      "R]/Black[/Separation/Black[/ICCBased 6 0 R]7 0 R]>>>>/Contents 4 0 R"},
+                      "R]/Black[/Separation/Black[/ICCBased 6 0 R]7 0 R]"
+                      "/Screen[/Separation/Black/DeviceRGB 8 0 R]>>>>/Contents 4 0 R"},
                      {SpellStream("", Wordy(color + area)), "<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>",
                       SpellStream("/N 4", "a profile"),
-                      "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 0 0 1]/N 1>>"},
+                      "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 0 0 1]/N 1>>",
+                      "<</FunctionType 2/Domain[0 1]/C0[1 1 1]/C1[.137 .122 .125]/N 1>>"},
                      [](COptions& options) {
                          options.optimizeResources = true;
                          options.colorConversion = eConvCMYK;

@@ -341,6 +341,10 @@ TEST(ImagePass, ConvertsColorsWhateverThatCosts) {
              {eConvCMYK, 8, "/DeviceRGB", std::string(96 * 96 * 3, '3'), "96 96 8 DeviceGray FlateDecode"},
              {eConvCMYK, 1, "[/Indexed/DeviceRGB 1<000000FFFFFF>]", bits, "96 96 1 Indexed FlateDecode",
               "DeviceGray"},
+             // Black ink only looks like one.
+             {eConvCMYK, 8,
+              "[/Separation/Black/DeviceRGB<</FunctionType 2/Domain[0 1]/C0[1 1 1]/C1[.2 .2 .2]/N 1>>]",
+              bytes, "96 96 8 DeviceCMYK FlateDecode"},
              // Equal numbers of Lab are no gray.
              {eConvCMYK, 8, "[/Indexed[/ICCBased 6 0 R]1<333333F0F0F0>]", bytes,
               "96 96 8 Indexed FlateDecode", "DeviceCMYK"},

@@ -23,6 +23,7 @@ std::string MakeNChannel(std::string_view inks, std::string_view colorants) {
 TEST(ColorSpaces, EachFamilyConvertsItsPixels) {
     SelectEngine("none");
     const std::string spot = "[/Separation/Spot/DeviceCMYK" + std::string(kSpot) + "]";
+    const std::string pale = "<</FunctionType 2/Domain[0 1]/C0[1 1 1]/C1[.5 .5 .5]/N 1>>]";
     const std::string wrongSpot = "[/Separation/Spot/DeviceRGB" + std::string(kSpot) + "]";
     using enum TPixelFormat;
     struct Case {
@@ -57,6 +58,13 @@ TEST(ColorSpaces, EachFamilyConvertsItsPixels) {
         {spot, {255}, RGB, {255, 0, 0}},
         {wrongSpot, {255}, RGB, {}}, // four inks don't fit into RGB
         {"[/Separation/All/DeviceGray 0]", {100}, CMYK, {0, 0, 0, 100}},
+        // As much ink as it says, whatever that looks like on a screen.
+        {"[/Separation/Black/DeviceRGB" + pale,
+         {0, 100, 255},
+         CMYK,
+         {0, 0, 0, 0, 0, 0, 0, 100, 0, 0, 0, 255}},
+        {"[/DeviceN[/Black]/DeviceRGB" + pale, {100}, CMYK, {0, 0, 0, 100}},
+        {"[/Separation/Black/DeviceRGB" + pale, {255}, RGB, {127, 127, 127}},
         {"[/Separation/None/DeviceCMYK" + std::string(kSpot) + "]", {100}, CMYK, {}},
         {"[/DeviceN[/Spot]/DeviceCMYK" + std::string(kSpot) + "]", {255}, CMYK, {0, 255, 255, 0}},
         {MakeNChannel("/Cyan/Magenta", ""), {255, 255, 255, 0}, CMYK, {255, 255, 0, 0, 255, 0, 0, 0}},
@@ -107,6 +115,7 @@ TEST(ColorSpaces, ConvertSingleColors) {
         {"[/Pattern/DeviceRGB]", {0, 1, 0}, RGB, {0, 1, 0}},
         {"[/Pattern]", {0, 1, 0}, RGB, {}},
         {"[/Separation/Spot/DeviceCMYK" + std::string(kSpot) + "]", {0.4}, CMYK, {0, 0.4, 0.4, 0}},
+        {"[/Separation/Black/DeviceCMYK" + std::string(kSpot) + "]", {0.4}, CMYK, {0, 0, 0, 0.4}},
     };
     for (const Case& item : cases) {
         CColorSpaceCache cache;
