@@ -538,10 +538,8 @@ CImagePass::COutcome CImagePass::Encode(CImage& original, CWork& work) {
     CImageCodings codings = GetCodings(work.use, allowed);
     const bool isLossWanted = !mayStay || work.isConverted || hasNewColors;
     const double leastSaving = work.leastGain * static_cast<double>(originalSize);
-    // Otherwise drawings would blur only because four colours take more than three.
-    codings.lossyLimit = !IsLossy(work.source) ? originalSize
-                         : isLossWanted        ? limit
-                                               : limit - static_cast<std::uint64_t>(leastSaving);
+    codings.lossyLimit =
+        !IsLossy(work.source) || isLossWanted ? limit : limit - static_cast<std::uint64_t>(leastSaving);
     std::optional<CCodedImage> coded = HasPalette(work.image) ? EncodePalette(work, codings, limit)
                                                               : EncodeSmallest(work.image, codings, limit);
     if (coded && m_options.forceCompressionTypes && (allowed & GetBit(coded->compression)) == 0)

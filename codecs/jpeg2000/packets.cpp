@@ -7,9 +7,10 @@ namespace {
 
 // Beyond this many, a tile's code-blocks are the product of a damaged header rather than of any encoder.
 constexpr uint64_t maxCodeblocks = uint64_t{1} << 24;
-// So are more precincts than these, unless each of them has as many samples.
+// So are more precincts than these, unless each of them has as many samples. Encoders halve precincts at each
+// lower resolution, which then has as many: those of 32 x 32 samples leave 162 for each in all.
 constexpr uint64_t fewPrecincts = uint64_t{1} << 16;
-constexpr uint64_t samplesPerPrecinct = 512;
+constexpr uint64_t samplesPerPrecinct = 160;
 
 // Bypass starts after the first ten passes; from there on each bit-plane has two raw passes and one coded
 // pass.
@@ -156,6 +157,7 @@ JP2_Packet_Reader::Precinct& JP2_Packet_Reader::Touch(const JP2_Packet& packet) 
 
 int32_t JP2_Packet_Reader::Make_Bands(const JP2_Packet& packet, Precinct& precinct) {
     const JP2_Resolution& resolution = m_tile.components[packet.component].resolutions[packet.resolution];
+    precinct.bands.reserve(resolution.bandCount);
     for (uint32_t b = 0; b < resolution.bandCount; ++b) {
         Precinct_Band& band = precinct.bands.emplace_back(m_memory);
         band.blocks = resolution.Precinct_Blocks(packet.precinct, b);

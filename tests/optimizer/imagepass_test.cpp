@@ -368,6 +368,12 @@ TEST(ImagePass, ConvertsColorsWhateverThatCosts) {
             EXPECT_EQ(copy["ColorSpace"][1].GetName(), base) << colors;
         }
     }
+    // Flate finds a repetition within 32 KB. With a fourth colour it is too far away.
+    const std::string noise = Noise(100 * 100 * 3);
+    CSaved saved({Image(100, 300, 8, "/Filter/FlateDecode/ColorSpace/DeviceRGB",
+                        Encode(noise + noise + noise, "FlateDecode"))},
+                 [](COptions& options) { options.SetProfile(2); });
+    EXPECT_EQ(saved.Describe(saved.Get("X")), "100 300 8 DeviceCMYK DCTDecode");
 }
 
 // The page writes the same numbers without a profile as well. They need no new data.

@@ -311,6 +311,8 @@ TEST(Decoder, ReadsNoMorePrecinctsAndPacketsThanSamplesExplain) {
     } cases[] = {
         {{.width = 250, .height = 250, .precinctSize = 0, .packets = 250 * 250}, true},
         {{.width = 300, .height = 300, .precinctSize = 0, .packets = 300 * 300}, false},
+        {{.width = 2600, .height = 2600, .precinctSize = 3, .packets = 325 * 325}, true},
+        {{.width = 3000, .height = 3000, .precinctSize = 3, .packets = 375 * 375}, false},
         {{.width = 16, .height = 16, .layers = 20000, .levels = 5, .packets = 6 * 20000}, true},
         {{.width = 16, .height = 16, .layers = 30000, .levels = 5, .packets = 6 * 30000}, false},
         {{.width = 16, .height = 16, .layers = 1000, .packets = 1000, .changes = 100}, true},
