@@ -538,10 +538,19 @@ CImagePass::COutcome CImagePass::Encode(CImage& original, CWork& work) {
     CImageCodings codings = GetCodings(work.use, allowed);
     const bool isLossWanted = !mayStay || work.isConverted || hasNewColors;
     const double leastSaving = work.leastGain * static_cast<double>(originalSize);
-    codings.lossyLimit =
-        !IsLossy(work.source) || isLossWanted ? limit : limit - static_cast<std::uint64_t>(leastSaving);
-    std::optional<CCodedImage> coded = HasPalette(work.image) ? EncodePalette(work, codings, limit)
-                                                              : EncodeSmallest(work.image, codings, limit);
+    // Otherwise drawings would blur only because four colours take more than three.
+    codings.lossyLimit = !IsLossy(work.source) ? originalSize
+                         : isLossWanted        ? limit
+                                               : limit - static_cast<std::uint64_t>(leastSaving);
+    const auto encode = [&] {
+        return HasPalette(work.image) ? EncodePalette(work, codings, limit)
+                                      : EncodeSmallest(work.image, codings, limit);
+    };
+    std::optional<CCodedImage> coded = encode();
+    if (!IsLossy(work.source) && coded && coded->GetSize() > originalSize) {
+        codings.lossyLimit = limit; // it grows without loss, too
+        coded = encode();
+    }
     if (coded && m_options.forceCompressionTypes && (allowed & GetBit(coded->compression)) == 0)
         BSE::Trace(BSE::TraceSeverity::Detail, "Kalvexor",
                    "No compression for image available although force re-compression is set, using flate.");
