@@ -7,6 +7,7 @@
 #include "pdf/core/fileparts.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 namespace PDF {
@@ -48,20 +49,42 @@ void CTableRecovery::Scan() {
     m_objectStreams = scan.GetObjectStreams();
 }
 
-// Objects in object streams are as new as the stream that holds them.
+// Objects in object streams are as new as the stream that holds them. Those of streams that were left behind
+// only fill gaps.
 void CTableRecovery::EnterObjectStreams(CFileParser& parser) {
     if (m_file.IsLocked()) return;
+    const std::vector<CRecoveryScan::Place> objectStreams = std::exchange(m_objectStreams, {});
+    if (objectStreams.empty()) return;
     const CSilence silence(m_file);
-    for (const CRecoveryScan::Place& place : std::exchange(m_objectStreams, {})) {
+    const std::int64_t leftoversEnd = FindLeftoversEnd(parser);
+    for (const CRecoveryScan::Place& place : objectStreams) {
         if (m_found.GetPosition(place.number) != place.position) continue; // replaced by a later object
         const CObjectPtr stream = parser.ReadIndirectObjectAt(place.position);
         const std::int64_t age = m_found.GetAge(place.number);
         std::uint32_t index = 0;
         for (const std::uint32_t number : CObjectStream::ReadNumbers(stream)) {
-            if (m_found.GetAge(number) < age) m_found.SetCompressedEntry(number, place.number, index);
+            const bool isKept =
+                place.position < leftoversEnd && m_found.GetEntry(number).kind == CXRefTable::Kind::Used;
+            if (!isKept && m_found.GetAge(number) < age)
+                m_found.SetCompressedEntry(number, place.number, index);
             ++index;
         }
     }
+}
+
+// Some programs write all objects plainly when they save a file again, and leave its object streams behind
+// them: up to the newest section nothing leads to these, unless it or an older one knows such streams.
+std::int64_t CTableRecovery::FindLeftoversEnd(CFileParser& parser) {
+    const Trailer newest = FindTrailer();
+    CFileParser::Trailer section{newest.dictionary, newest.dictionary["Type"].IsName("XRef")};
+    std::set<std::int64_t> visited;
+    while (section.dictionary) {
+        if (section.isStream || section.dictionary["XRefStm"]) return 0;
+        const std::int64_t previous = section.dictionary["Prev"].GetInteger64();
+        if (previous <= 0 || !visited.insert(previous).second) break;
+        section = parser.ReadTrailer(previous);
+    }
+    return newest.position;
 }
 
 void CTableRecovery::TakeObjects() {
@@ -96,7 +119,9 @@ CTableRecovery::Trailer CTableRecovery::FindTrailer() {
         if (id && trailer["ID"] && id[0].GetString() != trailer["ID"][0].GetString()) break;
         if (!result.dictionary) {
             if (!result.info) result.info = trailer["Info"];
-            if (trailer["Root"].IsIndirect()) result.dictionary = trailer;
+            if (!trailer["Root"].IsIndirect()) continue;
+            result.dictionary = trailer;
+            result.position = range->begin - m_file.GetParts().header.position;
             continue;
         }
         for (const char* key : {"Encrypt", "ID"})

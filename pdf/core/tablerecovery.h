@@ -36,6 +36,7 @@ public:
     struct Trailer {
         CObjectPtr dictionary;
         CObjectPtr info;
+        std::int64_t position = 0; // of the newest one with a Root
     };
     [[nodiscard]] Trailer FindTrailer();
     // The last resort when no trailer is left.
@@ -48,6 +49,7 @@ public:
 private:
     void Scan();
     void EnterObjectStreams(CFileParser& parser);
+    [[nodiscard]] std::int64_t FindLeftoversEnd(CFileParser& parser);
     [[nodiscard]] bool WasDeleted(std::uint32_t number) const;
 
     CFile& m_file;
