@@ -395,7 +395,7 @@ bool PDFile::FillGaps() {
     for (std::size_t at = m_bytes.rfind("trailer"); at != m_bytes.npos;
          at = m_bytes.substr(0, at).rfind("trailer")) {
         if (IsData(at)) continue;
-        const PDValue trailer = ParseTrailer(at);
+        const PDValue trailer = GetTrailerParser(at).ParseValue();
         if (newestTable == 0 && trailer["Root"]) newestTable = at;
         takeOfThisFile(trailer, m_trailer);
     }
@@ -419,17 +419,19 @@ bool PDFile::FillGaps() {
 }
 
 // None reaches into the next one, or many would take forever.
-PDValue PDFile::ParseTrailer(std::size_t keyword) {
+PDParser PDFile::GetTrailerParser(std::size_t keyword) {
     const std::size_t start = keyword + 7;
-    return PDParser(m_bytes.substr(0, m_bytes.find("trailer", start)), start, m_arena).ParseValue();
+    return PDParser(m_bytes.substr(0, m_bytes.find("trailer", start)), start, m_arena);
 }
 
 // From a table's trailer to the older sections, as far as they can be read.
 bool PDFile::LeadsToXRefStream(std::size_t trailer) {
     std::unordered_set<std::size_t> visited;
     while (trailer != m_bytes.npos && visited.insert(trailer).second) {
-        const PDValue dictionary = ParseTrailer(trailer);
-        if (dictionary["XRefStm"]) return true;
+        PDParser parser = GetTrailerParser(trailer);
+        const PDValue dictionary = parser.ParseValue();
+        const bool isCut = parser.GetPosition() == m_bytes.size(); // and with it what may lead there
+        if (isCut || dictionary["XRefStm"]) return true;
         const std::int64_t previous = Resolve(dictionary["Prev"]).GetInteger();
         if (previous <= 0) return false;
         const std::size_t start = m_headerPosition + static_cast<std::size_t>(previous);

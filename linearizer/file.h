@@ -18,6 +18,8 @@
 
 namespace PDL {
 
+class PDParser;
+
 // An indirect object. Its strings and stream data are as stored, maybe encrypted.
 struct PDObj {
     std::uint32_t number = 0;
@@ -109,7 +111,7 @@ private:
     [[nodiscard]] bool IsData(std::size_t position) const;
     [[nodiscard]] bool Rebuild();
     [[nodiscard]] bool FillGaps();
-    [[nodiscard]] PDValue ParseTrailer(std::size_t keyword);
+    [[nodiscard]] PDParser GetTrailerParser(std::size_t keyword);
     [[nodiscard]] bool LeadsToXRefStream(std::size_t trailer);
     [[nodiscard]] bool HasPages();
     [[nodiscard]] bool FindCatalog();

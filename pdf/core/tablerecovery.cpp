@@ -121,7 +121,8 @@ CTableRecovery::Trailer CTableRecovery::FindTrailer() {
             if (!result.info) result.info = trailer["Info"];
             if (!trailer["Root"].IsIndirect()) continue;
             result.dictionary = trailer;
-            result.position = range->begin - m_file.GetParts().header.position;
+            if (parser.GetScanner().GetType() != TTokenType::End)
+                result.position = range->begin - m_file.GetParts().header.position;
             continue;
         }
         for (const char* key : {"Encrypt", "ID"})

@@ -10,7 +10,7 @@
 namespace PDF {
 
 // Of two words on an object the one that stands later in the file holds, be it that of a section or the
-// object itself.
+// object itself. Objects in streams that no section knows only fill gaps.
 class CTableRecovery {
 public:
     // What the sections said of the file's history.
@@ -36,7 +36,7 @@ public:
     struct Trailer {
         CObjectPtr dictionary;
         CObjectPtr info;
-        std::int64_t position = 0; // of the newest one with a Root
+        std::int64_t position = 0; // of the newest one with a Root, unless the file ends in it
     };
     [[nodiscard]] Trailer FindTrailer();
     // The last resort when no trailer is left.

@@ -404,6 +404,7 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         {"an object stream that replaces a plain object", replacing},
         {"the same, known to an older section", refer(stream, position)},
         {"the same, known to an older table", refer(hidden, std::to_string(stream.size()))},
+        {"the same, known to a table without its end", hidden.substr(0, hidden.rfind("/XRefStm"))},
         {"an object stream that no section knows", replace("\nxref\n", oldPackedTree + "\nxref\n")},
         {"a plain object that replaces one of an object stream",
          replace("\n2 0 obj", oldPackedTree + "\n2 0 obj")

@@ -284,6 +284,7 @@ TEST(DamagedFiles, ReplaceObjectsOnlyFromStreamsThatASectionKnows) {
     const std::string row = "0000000" + std::to_string(file.find("2 0 obj"));
     ASSERT_EQ(row.size(), 9u);
     EXPECT_EQ(ReadObject(Replace(file, row, "000000099"), 2), "plain") << "one wrong row";
+    EXPECT_EQ(ReadObject(file.substr(0, file.rfind(">>")), 2), "packed") << "the rest may have named one";
 }
 
 // ISO 32000-1, 7.5.8.4: readers that know cross-reference streams find what the table hides from others.
