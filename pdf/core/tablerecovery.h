@@ -5,6 +5,7 @@
 #include "pdf/core/recoveryscan.h"
 
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 namespace PDF {
@@ -49,7 +50,10 @@ public:
 private:
     void Scan();
     void EnterObjectStreams(CFileParser& parser);
-    [[nodiscard]] std::int64_t FindLeftoversEnd(CFileParser& parser);
+    [[nodiscard]] std::int64_t FindLeftoversEnd();
+    [[nodiscard]] CObjectPtr FindSection(std::int64_t position);
+    // And whether anything stands behind it, or the end of the file may have cut it off.
+    [[nodiscard]] std::pair<CObjectPtr, bool> ReadTrailer(const CRecoveryScan::Range& range);
     [[nodiscard]] bool WasDeleted(std::uint32_t number) const;
 
     CFile& m_file;
