@@ -18,6 +18,8 @@
 
 namespace PDL {
 
+class PDParser;
+
 // An indirect object. Its strings and stream data are as stored, maybe encrypted.
 struct PDObj {
     std::uint32_t number = 0;
@@ -96,8 +98,10 @@ private:
     [[nodiscard]] bool ReadSections();
     void TakeTrailer(const PDValue& trailer);
     [[nodiscard]] PDValue ReadSection(std::uint64_t position);
+    [[nodiscard]] std::size_t FindTable(std::size_t start) const;
     [[nodiscard]] PDValue ReadTable(std::size_t position);
     [[nodiscard]] PDValue ReadXRefStream(std::size_t position);
+    [[nodiscard]] std::optional<PDObj> ParseXRefStream(std::size_t position);
     void ReadRows(const PDValue& dictionary, std::string_view data);
     void AddEntry(std::uint64_t number, Place place, std::uint64_t position, std::uint32_t index = 0);
 
@@ -107,6 +111,8 @@ private:
     [[nodiscard]] bool IsData(std::size_t position) const;
     [[nodiscard]] bool Rebuild();
     [[nodiscard]] bool FillGaps();
+    [[nodiscard]] PDParser GetTrailerParser(std::size_t keyword);
+    [[nodiscard]] bool LeadsToXRefStream(std::size_t trailer);
     [[nodiscard]] bool HasPages();
     [[nodiscard]] bool FindCatalog();
     void FindCompressedObjects();
@@ -132,7 +138,8 @@ private:
     const PDSource* m_source = nullptr;
     std::string_view m_bytes; // its own
     std::optional<BSE::CStreamEndSearch> m_streamEnds;
-    bool m_isRebuilt = false;
+    bool m_isRebuilt = false;     // no section told where objects are
+    bool m_hasFilledGaps = false; // objects were looked for that no section told of
     bool m_hasLostObjects = false;
     bool m_isTangled = false;
     std::uint64_t m_readSize = 0; // of all objects, as they are written
@@ -149,6 +156,9 @@ private:
     std::unordered_set<std::uint64_t> m_hiddenStreams;       // where hybrid files have cross-references
     std::unordered_map<std::uint32_t, std::size_t> m_found;  // by FindObjects
     std::vector<std::pair<std::size_t, std::size_t>> m_data; // what it skipped
+    // Some programs write all objects plainly when they save a file again, and leave its object streams
+    // behind. Up to here nothing leads to these, and what they hold only fills gaps.
+    std::size_t m_leftoversEnd = 0;
 };
 
 } // namespace PDL

@@ -352,6 +352,11 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
     const std::string oldPackedTree =
         "\n41 0 obj\n" + SpellStream("/Type/ObjStm/N 1/First 4", "2 0 <</Type/Pages/Count 1/Kids[5 0 R]>>") +
         "\nendobj";
+    const std::string replacing = std::string(updated).insert(updated.find("\n3 0 obj"), oldTree);
+    const std::string stream =
+        replacing + "43 0 obj\n" + SpellStream("/Type/XRef/Root 1 0 R", "") + "\nendobj\n";
+    const std::string position = std::to_string(replacing.size());
+    const std::string hidden = stream + "xref\n0 0\ntrailer\n<</Root 1 0 R/XRefStm " + position + ">>\n";
     const auto pack = [&](const std::string& filter) {
         std::string digits;
         for (const char byte : std::string_view("2 0 <</Type/Pages/Count 4/Kids[3 0 R 4 0 R]/Resources 17 0 R"
@@ -364,10 +369,9 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
                "\nendobj\n42 0 obj\n1\nendobj\n43 0 obj\n4\nendobj\n44 0 obj\n/AHx\nendobj\n";
     };
     const std::size_t lastRow = whole.find("trailer") - 20;
-    const std::string update = whole + "23 0 obj\n" + std::to_string(whole.find("xref\n")) + "\nendobj\n";
-    const auto refer = [&](const std::string& previous) {
-        return update + "xref\n0 0\ntrailer\n<</Size 24/Root 1 0 R/Prev " + previous + ">>\nstartxref\n" +
-               std::to_string(update.size()) + "\n%%EOF\n";
+    const auto refer = [](const std::string& text, const std::string& previous) {
+        return text + "xref\n0 0\ntrailer\n<</Size 24/Root 1 0 R/Prev " + previous + ">>\nstartxref\n" +
+               std::to_string(text.size()) + "\n%%EOF\n";
     };
     std::string freed = replace("/Root 1 0 R", "/Prev 17/Root 1 0 R");
     freed[freed.find("xref\n0 23\n") + 10 + 2 * 20 + 17] = 'f';
@@ -381,8 +385,11 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
     endless.erase(endless.find("endstream"), 9);
     const std::pair<const char*, std::string> cases[] = {
         {"fewer rows than announced", whole.substr(0, lastRow - 11 * 20) + whole.substr(lastRow + 20)},
-        {"an older section named by a reference", refer("23 0 R")},
-        {"an older section that isn't there", refer("17")},
+        {"an older section named by a reference",
+         refer(whole + "23 0 obj\n" + std::to_string(whole.find("xref\n")) + "\nendobj\n", "23 0 R")},
+        {"an older section that isn't there", refer(whole, "17")},
+        {"an older section that isn't there, and a page that nobody has",
+         refer(replace("Kids[3 0 R", "Kids[99 0 R 3 0 R"), "17")},
         {"an older section that isn't there, and leftovers behind the end",
          replace("/Root 1 0 R", "/Prev 17/Root 1 0 R") +
              "2 0 obj\n<</Type/Pages/Kids[5 0 R]/Count 1>>\nendobj\n"},
@@ -394,8 +401,11 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         {"unclosed parentheses", replace("/here[5 0 R/Fit]", "/here[" + std::string(40'000, '(') + ']')},
         {"encrypted object streams without cross-references", packed.substr(0, packed.rfind("startxref"))},
         {"an object stream that replaces an older one", updated},
-        {"an object stream that replaces a plain object",
-         std::string(updated).insert(updated.find("\n3 0 obj"), oldTree)},
+        {"an object stream that replaces a plain object", replacing},
+        {"the same, known to an older section", refer(stream, position)},
+        {"the same, known to an older table", refer(hidden, std::to_string(stream.size()))},
+        {"the same, known to a table without its end", hidden.substr(0, hidden.rfind("/XRefStm"))},
+        {"an object stream that no section knows", replace("\nxref\n", oldPackedTree + "\nxref\n")},
         {"a plain object that replaces one of an object stream",
          replace("\n2 0 obj", oldPackedTree + "\n2 0 obj")
              .substr(0, whole.find("xref\n") + oldPackedTree.size())},

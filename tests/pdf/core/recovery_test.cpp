@@ -254,6 +254,39 @@ TEST(DamagedFiles, GiveUpTheirCompressedObjects) {
     for (const auto& c : cases) EXPECT_EQ(ReadObject(c.text, 2), "compressed") << c.what;
 }
 
+// Some programs write all objects plainly when they save a file again, and leave its object streams behind
+// them.
+TEST(DamagedFiles, ReplaceObjectsOnlyFromStreamsThatASectionKnows) {
+    const std::string packed = SpellStream("/Type/ObjStm/N 1/First 4", "2 0 (packed)");
+    const std::string file = SpellFile(
+        {"<</Type/Catalog/Pages 2 0 R>>", "(plain)", packed, SpellStream("/Type/XRef/Root 1 0 R", "")});
+    const std::string stream = std::to_string(file.find("4 0 obj"));
+    const std::string table = std::to_string(file.find("xref\n0 5"));
+    const auto add = [&](const std::string& entry) { return Replace(file, "/Size 5", "/Size 5" + entry); };
+    const auto update = [&](const std::string& text) {
+        return text + "xref\n0 0\ntrailer\n<</Root 1 0 R/Prev " + table + ">>\nstartxref\n0\n%%EOF\n";
+    };
+    const struct {
+        const char* what;
+        std::string text;
+        std::string value;
+    } cases[] = {
+        {"no section", file, "plain"},
+        {"neither the newest section nor an older one", update(file), "plain"},
+        {"an older section that isn't there", add("/Prev 9999"), "plain"},
+        {"an older section", add("/Prev " + stream), "packed"},
+        {"the newest section", add("/XRefStm " + stream), "packed"},
+        {"an older one than the newest", update(add("/XRefStm " + stream)), "packed"},
+        {"a lost section behind the newest", file + "5 0 obj\n" + packed + "\nendobj\n" + kLong, "packed"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(ReadObject(Replace(c.text, "startxref\n", "startxref\n9", true), 2), c.value) << c.what;
+    const std::string row = "0000000" + std::to_string(file.find("2 0 obj"));
+    ASSERT_EQ(row.size(), 9u);
+    EXPECT_EQ(ReadObject(Replace(file, row, "000000099"), 2), "plain") << "one wrong row";
+    EXPECT_EQ(ReadObject(file.substr(0, file.rfind(">>")), 2), "packed") << "the rest may have named one";
+}
+
 // ISO 32000-1, 7.5.8.4: readers that know cross-reference streams find what the table hides from others.
 TEST(HybridFiles, ShowTheirHiddenObjects) {
     std::string text = "%PDF-1.5\n1 0 obj\n<</Type/Catalog/Pages 2 0 R>>\nendobj\n";
