@@ -344,7 +344,7 @@ TEST(ImagePass, ConvertsColorsWhateverThatCosts) {
              // Black ink only looks like one.
              {eConvCMYK, 8,
               "[/Separation/Black/DeviceRGB<</FunctionType 2/Domain[0 1]/C0[1 1 1]/C1[.2 .2 .2]/N 1>>]",
-              bytes, "96 96 8 DeviceCMYK FlateDecode"},
+              DrawPixels(96, 96, isLine, "\xFF", {'\0'}), "96 96 8 DeviceCMYK FlateDecode"},
              // Equal numbers of Lab are no gray.
              {eConvCMYK, 8, "[/Indexed[/ICCBased 6 0 R]1<333333F0F0F0>]", bytes,
               "96 96 8 Indexed FlateDecode", "DeviceCMYK"},
