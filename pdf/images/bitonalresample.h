@@ -17,20 +17,27 @@ public:
     bool Rewind() override;
 
 private:
-    using CBoxes = std::vector<std::uint64_t>; // how much of each is white
+    using CBoxes = std::vector<std::uint64_t>; // how much of each is white, of m_white
+    struct CEnd {
+        std::size_t column; // in which a box ends,
+        std::uint32_t part; // behind so much of it
+    };
 
     bool ReadRow(unsigned char* to) override;
     bool LoadBoxes(int row);
+    bool AddRows(int row);
     [[nodiscard]] const CBoxes& GetBoxes(int row) const;
-    [[nodiscard]] bool IsDarkAround(int row, int box) const;
+    [[nodiscard]] bool IsDarkAround(int row, std::size_t box) const;
 
-    const int m_width, m_rows;
-    const std::uint64_t m_white;   // of a box that is all white
+    const int m_rows;
+    const std::uint64_t m_white;
+    std::vector<CEnd> m_ends;      // of all boxes in a row
     std::array<CBoxes, 3> m_boxes; // of the last rows, in turn
     int m_loaded = 0;
-    int m_sourceRow = -1; // the one in m_samples
+    std::int64_t m_sourceRow = -1; // the one in m_samples
     std::vector<unsigned char> m_samples;
-    std::vector<std::uint32_t> m_columns; // how much of each is white, in one row of boxes
+    std::vector<std::uint32_t>
+        m_columns; // how much of each is white in a row of boxes; the last one isn't there
 };
 
 } // namespace PDF

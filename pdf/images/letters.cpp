@@ -16,15 +16,11 @@ constexpr double kLeastHole = 0.03, kMostHole = 4;
 
 // The height of a band, in letters of the largest size. The next one begins so early that it has all of each
 // letter that this one cuts.
-constexpr int kLettersInBand = 4;
+constexpr int kLettersInBand = 8;
 // Runs of a band. Only dithered pictures have more, and no letters.
 constexpr std::size_t kMostRuns = 1 << 20;
 // Rows, where a file claims a resolution that no scanner has.
 constexpr double kTallestLetter = 1 << 16;
-
-// One letter in so many may change by chance. With a lower number figures become others; with a higher one
-// grainy scans stay large for a speck.
-constexpr std::int64_t kLettersPerChange = 1000;
 
 } // namespace
 
@@ -101,10 +97,6 @@ void CLetterComparison::Finish() {
     RemoveRows(m_before.CountRows());
 }
 
-bool CLetterComparison::HasOtherLetters() const {
-    return std::ssize(m_changes) * kLettersPerChange > m_letters;
-}
-
 void CLetterComparison::CBand::AddRow(const unsigned char* row, int width, unsigned char ink) {
     const std::string_view pixels(reinterpret_cast<const char*>(row), static_cast<std::size_t>(width));
     const auto color = static_cast<char>(ink);
@@ -141,9 +133,6 @@ bool CLetterComparison::IsLetter(const CPart& part, int lastTop) const {
 
 void CLetterComparison::CompareBands(int lastTop) {
     const CParts before(m_before), after(m_after);
-    m_letters += std::ranges::count_if(before.Get(), [&](const CPart& part) {
-        return m_before.runs[part.firstRun].isInk && IsLetter(part, lastTop);
-    });
     FindChanges(before, after, lastTop); // holes that are gone
     FindChanges(after, before, lastTop); // holes that are new
 }

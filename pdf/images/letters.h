@@ -24,8 +24,6 @@ public:
     // After the last row: before it, some changes aren't known yet.
     void Finish();
 
-    // Whether more letters have become others than chance explains.
-    [[nodiscard]] bool HasOtherLetters() const;
     // The white parts that changed, in no order.
     [[nodiscard]] const std::vector<CPlace>& GetChanges() const { return m_changes; }
 
@@ -63,7 +61,6 @@ private:
     const int m_mostRows; // of a letter, with one above and one below it
     CBand m_before, m_after;
     int m_top = 0; // the first row of the bands
-    std::int64_t m_letters = 0;
     std::vector<CPlace> m_changes;
 };
 
