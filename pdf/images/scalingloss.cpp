@@ -304,15 +304,19 @@ public:
             if (box + 1 < m_y.boxes) LoadRowBelow(box + 1);
             if (!CompareRows(box)) return false;
             m_tones.AddScaledRow(m_here.colors, box);
-            if (m_ink.IsFound() || m_paper.IsFound() || !m_letters.GetChanges().empty()) return false;
-            // Dithering moves the dots of a gray, and keeps its tone.
-            if (!m_isDithered && (m_dottedInk.IsFound() || m_tones.IsFound())) return false;
+            if (m_ink.IsFound() || m_paper.IsFound()) return false;
+            // Dithering moves the dots of a gray, which join like parts of letters, and keeps its tone.
+            if (!m_isDithered && (m_dottedInk.IsFound() || m_tones.IsFound() || HasOtherLetters()))
+                return false;
         }
         m_letters.Finish();
-        return m_letters.GetChanges().empty();
+        return m_isDithered || !HasOtherLetters();
     }
 
 private:
+    // One figure that became another is too many.
+    [[nodiscard]] bool HasOtherLetters() const { return !m_letters.GetChanges().empty(); }
+
     struct CScaledRow {
         CColors colors;
         CColors atSource, inReach; // at and around each column of the source
