@@ -79,7 +79,7 @@ void JB2_Run_Array::Add_Line(const std::uint8_t* line, std::uint32_t width, std:
 }
 
 JB2_Vector<std::uint32_t> JB2_Run_Array::Connect() const {
-    JB2_Disjoint_Sets sets(m_runs.get_allocator().Memory(), m_runs.size());
+    JB2_Disjoint_Sets sets(m_runs.size(), m_runs.get_allocator());
     std::uint32_t above = 0; // the first run of the row above that may touch the current one
     for (std::uint32_t current = 0; current < m_runs.size();) {
         const Run& run = m_runs[current];

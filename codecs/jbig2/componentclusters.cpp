@@ -67,7 +67,7 @@ Clustering::Clustering(JB2_Memory& memory, std::span<const JB2_Component> compon
     : m_memory(memory), m_components(components), m_factor(factor),
       m_scores(components.size() * components.size(), JB2_SCORE_NONE, memory), m_clusterOf(memory),
       m_clusters(memory), m_pairs(memory), m_rings(memory) {
-    JB2_Disjoint_Sets tight(memory, components.size());
+    JB2_Disjoint_Sets tight(components.size(), memory);
     for (std::uint32_t i = 0; i < components.size(); ++i) Score(i, i) = 0;
     for (const JB2_Scored_Pair& pair : pairs) {
         Set_Score(pair.first, pair.second, pair.score);
@@ -198,7 +198,7 @@ void Clustering::Join_Rings(std::uint32_t& to, std::uint32_t& from) {
 
 JB2_Vector<std::uint32_t> JB2_Linked_Sets(JB2_Memory& memory, std::size_t componentCount,
                                           std::span<const JB2_Scored_Pair> pairs) {
-    JB2_Disjoint_Sets sets(memory, componentCount);
+    JB2_Disjoint_Sets sets(componentCount, memory);
     for (const JB2_Scored_Pair& pair : pairs) sets.Join(pair.first, pair.second);
     return sets.Number();
 }

@@ -116,7 +116,7 @@ void JB2_Component_Group::Make_Trees(JB2_Vector<JB2_Scored_Pair>& pairs,
     for (std::uint32_t i = 0; i < classNumbers.size(); ++i)
         if (classNumbers[i] == roots.size()) roots.push_back(i);
     JB2_Vector<std::uint32_t> degrees(m_components.size(), m_memory);
-    JB2_Disjoint_Sets parts(m_memory, m_components.size());
+    JB2_Disjoint_Sets parts(m_components.size(), m_memory);
     std::erase_if(pairs, [&](const JB2_Scored_Pair& pair) {
         if (!parts.Join(pair.first, pair.second)) return true;
         std::uint32_t& root = roots[classNumbers[pair.first]];

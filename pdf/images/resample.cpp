@@ -4,6 +4,7 @@
 #include "base/trace.h"
 #include "common/byteorder.h"
 #include "pdf/images/bitonal.h"
+#include "pdf/images/bitonalresample.h"
 #include "pdf/images/image.h"
 #include "pdf/images/maskedresample.h"
 #include "pdf/images/scalingloss.h"
@@ -51,7 +52,7 @@ BSE::CByteStreamPtr MakeBitonal(CImage& source, const BSE::CByteStreamPtr& means
     if (!bitonal->IsValid() || bitonal->GetLength() > kMostHeld || !bitonal->Rewind()) return {};
     std::vector<unsigned char> rows(static_cast<std::size_t>(bitonal->GetLength()));
     if (bitonal->ReadAll(rows.data(), rows.size()) != rows.size() ||
-        !KeepsStrokesAndTones(source, rows, width, height, mode))
+        !KeepsContent(source, rows, width, height, mode))
         return {};
     return BSE::MakeObject<BSE::CMemoryStream>(std::span<const unsigned char>(rows));
 }
@@ -176,12 +177,14 @@ bool CImage::Resample(double horizontal, double vertical, TDitheringMode mode, C
     const int width = resampled->GetWidth();
     const int height = resampled->GetHeight();
     if (width == format.width && height == format.height) return true;
-    if (const COpacity opacity = mask.GetOpacity(format); !opacity.samples)
-        samples = resampled;
-    else if (resampled->GetLength() <= kMostHeld)
+    const COpacity opacity = mask.GetOpacity(format);
+    if (opacity.samples && resampled->GetLength() > kMostHeld) return false;
+    if (opacity.samples)
         samples = BSE::MakeObject<CMaskedResampleFilter>(samples, format, opacity, width, height);
+    else if (isBitonal)
+        samples = BSE::MakeObject<CBitonalResampleFilter>(GetSampleStream(), GetFormat(), width, height);
     else
-        return false;
+        samples = resampled;
     if (isBitonal) {
         samples = MakeBitonal(*this, samples, width, height, mode);
         if (!samples) return false;

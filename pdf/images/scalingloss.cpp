@@ -1,6 +1,7 @@
 #include "pdf/images/scalingloss.h"
 
 #include "pdf/images/image.h"
+#include "pdf/images/letters.h"
 #include "pdf/images/resample.h"
 
 #include <algorithm>
@@ -288,7 +289,8 @@ public:
           m_reachY(y.GetReach(isDithered)), m_reachX(static_cast<std::size_t>(x.GetReach(isDithered))),
           m_paperColor(m_scaled.GetInk() == kBlack ? kWhite : kBlack), m_ink(m_scaled.GetInk(), x, y, kInk),
           m_dottedInk(m_scaled.GetInk(), x, y, kDottedInk), m_paper(m_paperColor, x, y, kPaper),
-          m_tones(x, y), m_packed(BSE::ComputeRowSize(x.pixels, 1, 1)) {
+          m_tones(x, y), m_letters(x.pixels, x.pixelLength, y.pixelLength, m_scaled.GetInk()),
+          m_packed(BSE::ComputeRowSize(x.pixels, 1, 1)) {
         for (int box = 0; box < x.boxes; ++box)
             m_boxes.resize(static_cast<std::size_t>(x.GetStart(box + 1)), static_cast<std::uint32_t>(box));
     }
@@ -303,16 +305,21 @@ public:
             if (!CompareRows(box)) return false;
             m_tones.AddScaledRow(m_here.colors, box);
             if (m_ink.IsFound() || m_paper.IsFound()) return false;
-            // Dithering moves the dots of a gray, and keeps its tone.
-            if (!m_isDithered && (m_dottedInk.IsFound() || m_tones.IsFound())) return false;
+            // Dithering moves the dots of a gray, which join like parts of letters, and keeps its tone.
+            if (!m_isDithered && (m_dottedInk.IsFound() || m_tones.IsFound() || HasOtherLetters()))
+                return false;
         }
-        return true;
+        m_letters.Finish();
+        return m_isDithered || !HasOtherLetters();
     }
 
 private:
+    // One figure that became another is too many.
+    [[nodiscard]] bool HasOtherLetters() const { return !m_letters.GetChanges().empty(); }
+
     struct CScaledRow {
         CColors colors;
-        CColors inReach; // of each column of the source
+        CColors atSource, inReach; // at and around each column of the source
     };
 
     void LoadRowBelow(int box) {
@@ -322,6 +329,7 @@ private:
         unsigned char* const wide = m_row.data();
         std::ranges::transform(m_boxes, wide + m_reachX,
                                [colors = m_below.colors.data()](std::uint32_t box) { return colors[box]; });
+        m_below.atSource.assign(wide + m_reachX, wide + m_reachX + width);
         m_below.inReach.resize(width);
         unsigned char* const to = m_below.inReach.data();
         // No box is narrower than the reach, so none lies between these three.
@@ -336,6 +344,7 @@ private:
         for (int y = top; y < bottom; ++y) {
             if (m_source.ReadAll(m_packed.data(), m_packed.size()) != m_packed.size()) return false;
             UnpackColors(m_packed.data(), m_x.pixels, m_row);
+            m_letters.AddRow(m_row.data(), m_here.atSource.data());
             m_tones.AddSourceRow(m_row);
             LeaveLost(m_row, y - top < m_reachY ? m_above : m_here,
                       bottom - y <= m_reachY ? m_below : m_here);
@@ -378,6 +387,7 @@ private:
     const unsigned char m_paperColor;
     CLostStrokes m_ink, m_dottedInk, m_paper;
     CChangedTones m_tones;
+    CLetterComparison m_letters;
     std::vector<unsigned char> m_packed; // a row of the source
     std::vector<std::uint32_t> m_boxes;  // of each column of the source
     CScaledRow m_above, m_here, m_below;
@@ -386,8 +396,8 @@ private:
 
 } // namespace
 
-bool KeepsStrokesAndTones(CImage& source, std::span<const unsigned char> scaled, int width, int height,
-                          TDitheringMode mode) {
+bool KeepsContent(CImage& source, std::span<const unsigned char> scaled, int width, int height,
+                  TDitheringMode mode) {
     const CAxis x{source.GetWidth(), width, kInch / source.GetResolutionX()};
     const CAxis y{source.GetHeight(), height, kInch / source.GetResolutionY()};
     const bool isMeasurable =

@@ -10,10 +10,11 @@ namespace PDF {
 
 class CImage;
 
-// Whether `scaled`, the rows that CResampleFilter and then this mode have made of a bitonal image, still has
-// its strokes of either colour and the tones of its areas; dithering is trusted to keep the tones. Specks may
-// go. Reads the image's samples from their start; false when some are missing, or its resolution isn't set.
-[[nodiscard]] bool KeepsStrokesAndTones(CImage& source, std::span<const unsigned char> scaled, int width,
-                                        int height, TDitheringMode mode);
+// Whether `scaled`, the rows that scaling and then this mode have made of a bitonal image, still has its
+// letters, its strokes of either colour and the tones of its areas; dithering is trusted with letters and
+// tones. Specks may go. Reads the image's samples from their start; false when some are missing, or its
+// resolution isn't set.
+[[nodiscard]] bool KeepsContent(CImage& source, std::span<const unsigned char> scaled, int width, int height,
+                                TDitheringMode mode);
 
 } // namespace PDF

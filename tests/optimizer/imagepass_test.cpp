@@ -596,11 +596,16 @@ TEST(ImagePass, ScalesDownWhatIsAboveTheThreshold) {
 }
 
 // From 600 to 200 dpi, where a millimetre is 24 pixels and a box has 3 on a side.
-TEST(ImagePass, ScalesBlackAndWhiteOnlyWhereStrokesAndTonesStay) {
+TEST(ImagePass, ScalesBlackAndWhiteOnlyWhereLettersStrokesAndTonesStay) {
     const auto bar = [](int left, int top, int width, int height) -> IsMarked {
         return [=](int x, int y) { return x >= left && x < left + width && y >= top && y < top + height; };
     };
     const IsMarked gray = [](int x, int y) { return (x + 2 * y) % 3 == 0; };
+    const auto letter = [&](IsMarked opening) -> IsMarked {
+        return [=](int x, int y) {
+            return bar(90, 90, 24, 36)(x, y) && !bar(96, 96, 12, 24)(x, y) && !opening(x, y);
+        };
+    };
     struct Case {
         std::string name;
         IsMarked isMarked;
@@ -622,6 +627,8 @@ TEST(ImagePass, ScalesBlackAndWhiteOnlyWhereStrokesAndTonesStay) {
              {"gaps between bold letters",
               [&](int x, int y) { return bar(90, 90, 90, 18)(x, y) && x % 18 != 10; }, true},
              {"pinholes", [](int x, int y) { return x < 210 && (x % 41 >= 4 || y % 37 != 0); }, true},
+             {"a letter whose opening closes", letter(bar(108, 109, 6, 1)), false},
+             {"one that stays open", letter(bar(108, 108, 6, 2)), true},
              {"dotted", [](int x, int y) { return y == 91 && x % 3 == 0; }, false},
              {"dashed", [](int x, int y) { return y == 91 && x % 24 < 12; }, false},
              {"white in a black bar", [](int x, int y) { return x < 90 && y != 91; }, false},

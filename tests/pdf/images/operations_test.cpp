@@ -153,6 +153,9 @@ TEST(ImageOperations, Resample) {
            {"4 4 4", "/DeviceGray", CBytes(8, 0x12), "2 2 8 DeviceGray", CBytes(4, 25)},
            {"4 4 8", "/DeviceRGB", CBytes(48, 7), "2 2 8 DeviceRGB", CBytes(12, 7)},
            {"4 4 1", "/DeviceGray", {0x10, 0x30, 0xC0, 0x80}, "2 2 1 DeviceGray", {0x40, 0x80}},
+           // Lines of half a box's width stay, be they black or white.
+           {"6 4 1", "/DeviceGray", {0xDC, 0xDC, 0xDC, 0xDC}, "3 2 1 DeviceGray", {0xA0, 0xA0}},
+           {"6 4 1", "/DeviceGray", {0x20, 0x20, 0x20, 0x20}, "3 2 1 DeviceGray", {0x40, 0x40}},
            {"4 4 1", "/DeviceRGB", threeBits, "2 2 8 DeviceRGB", means},
            {"4 4 8", "[/Indexed/DeviceRGB 1<000000FFFFFF>]", CBytes(16), "", {}},
            {"4 4 8", "/DeviceGray/SMaskInData 1", CBytes(16), "", {}}});

@@ -1,7 +1,10 @@
+#include "pdf/images/bitonalresample.h"
 #include "pdf/images/resample.h"
 #include "tests/pdf/color/spaces.h"
 #include "tests/pdf/images/pictures.h"
 
+#include <algorithm>
+#include <cmath>
 #include <gtest/gtest.h>
 
 using namespace PDF;
@@ -86,4 +89,36 @@ TEST(Resample, RefusesWhatLeavesNoPictureAndFailsWhenRowsAreMissing) {
     const COutput output = ReadFilter(filter);
     EXPECT_TRUE(output.hasFailed);
     EXPECT_EQ(output.samples.size(), 12u);
+}
+
+// Whole pixels in some boxes more than in others would make letters heavier.
+TEST(Resample, CountsThePartOfABitThatLiesInABox) {
+    CColorSpaceCache cache;
+    for (const auto& [width, height, newWidth, newHeight] :
+         {std::array{90, 60, 60, 40}, {37, 11, 20, 7}, {64, 64, 64, 3}, {9, 50, 2, 49}}) {
+        const CImageFormat format{cache.GetDevice("DeviceGray"), 1, width, height};
+        const CBytes samples = MakeNoise(format.GetRowSize() * static_cast<unsigned>(height));
+        CBitonalResampleFilter filter(MakeSource(samples), format, newWidth, newHeight);
+        const COutput output = ReadFilter(filter);
+        ASSERT_EQ(std::ssize(output.samples), newWidth * newHeight);
+        for (int i = 0; i < newWidth * newHeight; ++i) {
+            const double boxWidth = double{1} * width / newWidth, boxHeight = double{1} * height / newHeight;
+            const double left = i % newWidth * boxWidth, top = i / newWidth * boxHeight;
+            double white = 0;
+            for (int y = 0; y < height; ++y)
+                for (int x = 0; x < width; ++x) {
+                    const double across = std::min(x + 1.0, left + boxWidth) - std::max<double>(x, left);
+                    const double down = std::min(y + 1.0, top + boxHeight) - std::max<double>(y, top);
+                    if (across > 0 && down > 0)
+                        white += across * down *
+                                 BSE::ReadSample(&samples[format.GetRowSize() * static_cast<unsigned>(y)],
+                                                 static_cast<unsigned>(x), 1);
+                }
+            EXPECT_NEAR(output.samples[static_cast<std::size_t>(i)], white / boxWidth / boxHeight * 255,
+                        0.51);
+        }
+    }
+    const CImageFormat format{cache.GetDevice("DeviceGray"), 1, 8, 8};
+    CBitonalResampleFilter filter(MakeSource(MakeNoise(7)), format, 4, 4);
+    EXPECT_TRUE(ReadFilter(filter).hasFailed);
 }
