@@ -16,9 +16,9 @@ constexpr double kLeastHole = 0.03, kMostHole = 4;
 
 // The height of a band, in letters of the largest size. The next one begins so early that it has all of each
 // letter that this one cuts.
-constexpr int kLettersInBand = 8;
+constexpr int kLettersInBand = 4;
 // Runs of a band. Only dithered pictures have more, and no letters.
-constexpr std::size_t kMostRuns = 1 << 20;
+constexpr std::size_t kMostRuns = 1 << 21;
 // Rows, where a file claims a resolution that no scanner has.
 constexpr double kTallestLetter = 1 << 16;
 
