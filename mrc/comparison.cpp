@@ -279,12 +279,27 @@ CByteImage MarkDamage(const CByteImage& changes) {
     return damage;
 }
 
+// Both look at the same rows, in one go.
+std::vector<CRegion> FindLostWriting(const CStrokes& strokes, const CInk& ink, const COCRImage& page,
+                                     CStrokes::Harm harm, const CStrokes::CRowReader& seen) {
+    CChangedLetters letters(ink, page);
+    std::vector<CRegion> lost = strokes.FindLost(page.width, harm, [&](std::uint32_t y) {
+        const unsigned char* const row = seen(y);
+        letters.AddRow(row);
+        return row;
+    });
+    const std::vector<CRegion> changed = letters.Find();
+    lost.insert(lost.end(), changed.begin(), changed.end());
+    MergeRegions(lost);
+    return lost;
+}
+
 template <std::size_t samples>
-std::vector<CRegion> FindLostStrokes(const CStrokes& strokes, const COCRImage& page,
+std::vector<CRegion> FindLostWriting(const CStrokes& strokes, const CInk& ink, const COCRImage& page,
                                      const CPageLayers& layers) {
     CDrawnPage<samples> drawnPage(page, layers);
     std::vector<unsigned char> row(CountTiles(page.width) * kTileSize * samples);
-    return strokes.FindLost(page.width, CStrokes::Harm::Cutting, [&](std::uint32_t y) {
+    return FindLostWriting(strokes, ink, page, CStrokes::Harm::Cutting, [&](std::uint32_t y) {
         drawnPage.Draw(y, row.data());
         return row.data();
     });
@@ -366,22 +381,23 @@ std::vector<CRegion> FindDamage(const COCRImage& page, const CPageLayers& layers
     return regions;
 }
 
-std::vector<CRegion> FindLostStrokes(const CStrokes& strokes, const COCRImage& page,
+std::vector<CRegion> FindLostWriting(const CStrokes& strokes, const CInk& ink, const COCRImage& page,
                                      const CPageLayers& layers) {
-    return page.bitsPerPixel == 24 ? FindLostStrokes<3>(strokes, page, layers)
-                                   : FindLostStrokes<1>(strokes, page, layers);
+    return page.bitsPerPixel == 24 ? FindLostWriting<3>(strokes, ink, page, layers)
+                                   : FindLostWriting<1>(strokes, ink, page, layers);
 }
 
-std::optional<std::vector<CRegion>> FindLostStrokes(const CStrokes& strokes, const COCRImage& page,
-                                                    CCodedLayer& whole) {
+std::optional<std::vector<CRegion>> FindLostWriting(const CStrokes& strokes, const CInk& ink,
+                                                    const COCRImage& page, CCodedLayer& whole) {
     const BSE::CByteStreamPtr seen = whole.GetSampleStream();
     if (!seen || !seen->Rewind()) return std::nullopt;
     std::vector<unsigned char> row(page.GetRowSize());
     bool isRead = true;
-    std::vector<CRegion> lost = strokes.FindLost(page.width, CStrokes::Harm::Fading, [&](std::uint32_t) {
-        isRead = isRead && seen->ReadAll(row.data(), row.size()) == row.size();
-        return row.data();
-    });
+    std::vector<CRegion> lost =
+        FindLostWriting(strokes, ink, page, CStrokes::Harm::Fading, [&](std::uint32_t) {
+            isRead = isRead && seen->ReadAll(row.data(), row.size()) == row.size();
+            return row.data();
+        });
     return isRead ? std::optional(std::move(lost)) : std::nullopt;
 }
 

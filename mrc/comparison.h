@@ -2,6 +2,7 @@
 // readers will see.
 #pragma once
 
+#include "mrc/changedletters.h"
 #include "mrc/codedpage.h"
 #include "mrc/layers.h"
 #include "mrc/strokes.h"
@@ -21,12 +22,12 @@ namespace TIFF {
 // layers do it.
 [[nodiscard]] std::vector<CRegion> FindDamage(const COCRImage& page, const CPageLayers& layers);
 
-// The places where strokes are missing, however pale they are. The page is that of the strokes, or that
-// doubled.
-[[nodiscard]] std::vector<CRegion> FindLostStrokes(const CStrokes& strokes, const COCRImage& page,
-                                                   const CPageLayers& layers);
+// The places where strokes are missing, however pale they are, or letters have become others. They are apart.
+// The page is that of the strokes and the ink, or that doubled.
+[[nodiscard]] std::vector<CRegion> FindLostWriting(const CStrokes& strokes, const CInk& ink,
+                                                   const COCRImage& page, const CPageLayers& layers);
 // The same for a page in one piece, which isn't doubled. Nothing if readers can't read it.
-[[nodiscard]] std::optional<std::vector<CRegion>> FindLostStrokes(const CStrokes& strokes,
+[[nodiscard]] std::optional<std::vector<CRegion>> FindLostWriting(const CStrokes& strokes, const CInk& ink,
                                                                   const COCRImage& page, CCodedLayer& whole);
 
 // The share of a background's pixels that lie on the edges of dark or coloured fields. They blur these.

@@ -90,7 +90,7 @@ void ClearBehind(COCRImage& mask, std::vector<CRegion> pictures) {
 } // namespace
 
 std::optional<CLayeredScan> CodeInLayers(const CScan& scan) {
-    const auto& [page, options, coder, strokes] = scan;
+    const auto& [page, options, coder, strokes, ink] = scan;
     const CResampleFilter::SGeometry geometry = GetGeometry(page, options);
     if (!geometry.IsValid()) return std::nullopt; // hardly a page: thousands of pixels an inch
     const std::uint32_t scale = GetMaskScale(page, options);
@@ -115,7 +115,7 @@ std::optional<CLayeredScan> CodeInLayers(const CScan& scan) {
         options.findsPictures ? FindDamage(fine, layers) : std::vector<CRegion>();
     engine.AddPictures(damage);
     const std::vector<CRegion> illustrations = engine.GetResult().pictures;
-    std::vector<CRegion> repairs = FindLostStrokes(strokes, fine, layers);
+    std::vector<CRegion> repairs = FindLostWriting(strokes, ink, fine, layers);
     engine.AddPictures(repairs);
     repairs.insert(repairs.end(), damage.begin(), damage.end());
     const std::vector<CRegion> objects = FindCutObjects(repairs, background, fine);

@@ -1,6 +1,7 @@
 // A scanned page on its way into a file.
 #pragma once
 
+#include "mrc/changedletters.h"
 #include "mrc/codedpage.h"
 #include "mrc/strokes.h"
 
@@ -38,6 +39,7 @@ struct CScan {
     const CScanOptions& options;
     CLayerCoder& coder;
     CStrokes strokes{page, options.resolution};
+    CInk ink{page, options.resolution};
 };
 
 // What is on a page, in the order of the quality that it needs in one piece. Print is text, drawings, and all

@@ -66,7 +66,7 @@ std::optional<CCodedPage> CodeAsPicture(COCRImage& page, const CScanOptions& opt
 }
 
 std::span<const double> GetShares(const CScan& scan, Content content) {
-    const auto& [page, options, coder, strokes] = scan;
+    const auto& [page, options, coder, strokes, ink] = scan;
     const double area = page.width / options.resolution * page.height / options.resolution;
     const bool isPossible = options.canBeCoarse && area >= kLeastPage &&
                             std::uint64_t{page.width} * page.height <= kLargestInOnePiece;
@@ -75,17 +75,17 @@ std::span<const double> GetShares(const CScan& scan, Content content) {
 }
 
 std::optional<CCodedPage> CodeInOnePiece(const CScan& scan, double share) {
-    const auto& [page, options, coder, strokes] = scan;
+    const auto& [page, options, coder, strokes, ink] = scan;
     CCodedPage coded;
     coded.foreground = coder.Code(page, Page, GetQuality(options, share));
     if (!coded.foreground) return std::nullopt;
-    const auto lost = FindLostStrokes(strokes, page, *coded.foreground);
+    const auto lost = FindLostWriting(strokes, ink, page, *coded.foreground);
     if (!lost || GetShare(*lost, page) > kMostCovered) return std::nullopt;
     return AddPictures(std::move(coded), page, *lost, 1, options.pictureQuality, coder);
 }
 
 double EstimateOnePiece(const CScan& scan, Content content) {
-    const auto& [page, options, coder, strokes] = scan;
+    const auto& [page, options, coder, strokes, ink] = scan;
     const bool isLarge =
         std::int64_t{page.width} * page.height >= kLargeImage && page.height >= kStripDistance;
     COCRImage strips = isLarge ? TakeStrips(page) : COCRImage();

@@ -1,5 +1,7 @@
 #include "mrc/comparison.h"
 
+#include "base/streams/memory.h"
+
 #include <algorithm>
 #include <gtest/gtest.h>
 
@@ -35,4 +37,64 @@ TEST(Comparison, BlurredEdgesOfFieldsAreNoDamageButCount) {
     EXPECT_TRUE(FindDamage(page, {nothing, ink, paper, {}}).empty());
     EXPECT_NEAR(GetShareOfEdges(paper), 3 / 8.0, 0.05);
     EXPECT_EQ(GetShareOfEdges(ink), 0);
+}
+
+namespace {
+
+// A page in one piece, as readers see it.
+class CSeenPage final : public CCodedLayer {
+public:
+    explicit CSeenPage(const COCRImage& page) { m_samples->GetBuffer() = page.pixels; }
+    [[nodiscard]] std::uint64_t GetSize() const override { return 0; }
+    [[nodiscard]] BSE::CByteStreamPtr GetSampleStream() override { return m_samples; }
+
+private:
+    BSE::CObjectPtr<BSE::CBufferStream> m_samples = BSE::MakeObject<BSE::CBufferStream>();
+};
+
+// Rows of rings, 1.7 mm high at 300 dpi, with a gray opening as blurred figures have it. One has another.
+COCRImage MakeRings(std::uint32_t scale, int opening, int other) {
+    constexpr std::uint32_t side = 320;
+    COCRImage page(side * scale, side * scale, 8);
+    for (std::uint32_t i = 0; i < page.pixels.size(); ++i) {
+        const std::uint32_t x = i % page.width / scale, y = i / page.width / scale;
+        const bool isInk = x % 32 >= 6 && x % 32 < 26 && y % 32 >= 6 && y % 32 < 26;
+        const bool isOpen = x % 32 >= 13 && x % 32 < 19 && y % 32 >= 13 && y % 32 < 19;
+        page.pixels[i] = static_cast<unsigned char>(!isInk                       ? 240
+                                                    : !isOpen                    ? 30
+                                                    : x / 32 == 4 && y / 32 == 6 ? other
+                                                                                 : opening);
+    }
+    return page;
+}
+
+} // namespace
+
+// Coding makes the openings of all letters a little darker, which is no loss.
+TEST(Comparison, FiguresWhoseOpeningsCloseAreLost) {
+    const COCRImage scan = MakeRings(1, 180, 180);
+    const CStrokes strokes(scan, 300);
+    const CInk ink(scan, 300);
+    COCRImage black(8, 8, 8), paper(8, 8, 8);
+    std::ranges::fill(black.pixels, 30);
+    std::ranges::fill(paper.pixels, 240);
+    for (const bool isClosed : {false, true}) {
+        SCOPED_TRACE(isClosed);
+        const auto check = [&](const std::vector<CRegion>& lost, int scale) {
+            ASSERT_EQ(lost.size(), isClosed ? 1u : 0u);
+            if (!isClosed) return;
+            EXPECT_TRUE(lost[0].left <= 134 * scale && lost[0].right >= 154 * scale);
+            EXPECT_TRUE(lost[0].top <= 198 * scale && lost[0].bottom >= 218 * scale);
+            EXPECT_LE(lost[0].GetWidth(), 96 * scale);
+        };
+        for (const int scale : {1, 2}) {
+            const auto times = static_cast<std::uint32_t>(scale);
+            const COCRImage mask = Binarize(MakeRings(times, 240, isClosed ? 30 : 240), 128);
+            check(FindLostWriting(strokes, ink, MakeRings(times, 180, 180), {mask, black, paper, {}}), scale);
+        }
+        CSeenPage whole(MakeRings(1, 170, isClosed ? 60 : 170));
+        const auto lost = FindLostWriting(strokes, ink, scan, whole);
+        ASSERT_TRUE(lost);
+        check(*lost, 1);
+    }
 }
