@@ -16,6 +16,10 @@ constexpr double kInch = 25.4; // millimetres
 // Levels by which a pixel may change without becoming ink or paper. With fewer, pages that got a little
 // softer in one piece seem to have other letters; with more, openings close that were gray before.
 constexpr int kTolerance = 24;
+// Levels on both sides of the limit between ink and paper within which a pixel may become either. With fewer,
+// the hairlines of pale letters seem to break or to close, and cost bytes; with more, the openings of the
+// smallest figures may close.
+constexpr int kUndecided = 8;
 
 // Millimetres around the white part of a letter that belong to it. With fewer, pictures cut letters in two;
 // more cost bytes.
@@ -30,9 +34,10 @@ constexpr int kCellSize = 32;
 std::uint8_t FindLightestInk(const COCRImage& page) {
     // The share of the largest difference that is as good as all of it.
     constexpr double tie = 0.999;
+    constexpr std::size_t rowDistance = 7; // to save time, and no divisor of the height of JPEG's blocks
     std::array<std::uint64_t, 256> counts{};
     std::vector<std::uint8_t> row(page.width);
-    for (std::size_t y = 0; y < page.height; ++y) {
+    for (std::size_t y = 0; y < page.height; y += rowDistance) {
         ReadLuma(page, 0, y, row.size(), row.data());
         for (const std::uint8_t gray : row) ++counts[gray];
     }
@@ -56,13 +61,16 @@ std::uint8_t FindLightestInk(const COCRImage& page) {
     return static_cast<std::uint8_t>((first - differences.begin() + (last - differences.begin())) / 2);
 }
 
-// Turns brightness into 1 for ink and 0 for paper. What has hardly changed counts as unchanged.
+// Turns brightness into 1 for ink and 0 for paper. A pixel that was undecided or has hardly changed counts as
+// what it is now.
 void TellInk(std::uint8_t* __restrict before, std::uint8_t* __restrict after, std::size_t count,
-             std::uint8_t lightest) {
+             int lightest) {
     for (std::size_t x = 0; x < count; ++x) {
-        const int change = before[x] - after[x];
-        const std::uint8_t was = before[x] <= lightest, is = after[x] <= lightest;
-        before[x] = change <= kTolerance && change >= -kTolerance ? is : was;
+        const int old = before[x], change = old - after[x], distance = old - lightest;
+        const bool isOpen = (change <= kTolerance && change >= -kTolerance) ||
+                            (distance <= kUndecided && distance > -kUndecided);
+        const std::uint8_t was = old <= lightest, is = after[x] <= lightest;
+        before[x] = isOpen ? is : was;
         after[x] = is;
     }
 }

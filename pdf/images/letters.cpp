@@ -8,19 +8,21 @@
 namespace PDF {
 namespace {
 
-// Millimetres. A piece of ink between these sizes may be a letter: smaller ones are dots and commas, larger
-// ones tables, or words that have run together.
-constexpr double kLeastHeight = 0.8, kLeastWidth = 0.3, kMostSize = 8;
-// Square millimetres that a letter encloses. Less is dust, more is the ground that letters stand on.
+// Millimetres. Smaller pieces of ink are dots and commas. Larger ones may be any number of letters that touch
+// each other, or the line below them.
+constexpr double kLeastHeight = 0.8, kLeastWidth = 0.3;
+// What a letter encloses, in square millimetres. Less is dust, more is a cell of a table, or the ground.
 constexpr double kLeastHole = 0.03, kMostHole = 4;
+// The height of the tallest such part, in millimetres.
+constexpr double kMostHeight = 8;
 
-// The height of a band, in letters of the largest size. The next one begins so early that it has all of each
-// letter that this one cuts.
-constexpr int kLettersInBand = 4;
+// The height of a band, in such parts. The next one begins so early that it has all of each that this one
+// cuts.
+constexpr int kPartsInBand = 4;
 // Runs of a band. Only dithered pictures have more, and no letters.
 constexpr std::size_t kMostRuns = 1 << 21;
 // Rows, where a file claims a resolution that no scanner has.
-constexpr double kTallestLetter = 1 << 16;
+constexpr double kMostRows = 1 << 16;
 
 } // namespace
 
@@ -46,6 +48,9 @@ public:
 
     [[nodiscard]] const CBand& GetBand() const { return m_band; }
     [[nodiscard]] const std::vector<CPart>& Get() const { return m_parts; }
+    [[nodiscard]] bool IsCut(const CPart& part) const {
+        return part.top == 0 || part.bottom == m_band.CountRows();
+    }
     [[nodiscard]] std::uint32_t GetNumber(std::size_t run) const { return m_numbers[run]; }
 
 private:
@@ -80,14 +85,14 @@ private:
 
 CLetterComparison::CLetterComparison(int width, double pixelWidth, double pixelHeight, unsigned char ink)
     : m_width(width), m_pixelWidth(pixelWidth), m_pixelHeight(pixelHeight), m_ink(ink),
-      m_mostRows(static_cast<int>(std::min(kMostSize / pixelHeight, kTallestLetter)) + 2) {}
+      m_mostRows(static_cast<int>(std::min(kMostHeight / pixelHeight, kMostRows)) + 2) {}
 
 void CLetterComparison::AddRow(const unsigned char* before, const unsigned char* after) {
     m_before.AddRow(before, m_width, m_ink);
     m_after.AddRow(after, m_width, m_ink);
     const int rows = m_before.CountRows();
     if (m_before.runs.size() + m_after.runs.size() > kMostRuns) return RemoveRows(rows);
-    if (rows < kLettersInBand * m_mostRows) return;
+    if (rows < kPartsInBand * m_mostRows) return;
     CompareBands(rows - m_mostRows);
     RemoveRows(rows - m_mostRows);
 }
@@ -123,14 +128,6 @@ void CLetterComparison::RemoveRows(int count) {
     m_top += count;
 }
 
-// One that begins in the band's first row has more above it, and was judged with that.
-bool CLetterComparison::IsLetter(const CPart& part, int lastTop) const {
-    const double width = (part.right - part.left) * m_pixelWidth;
-    const double height = (part.bottom - part.top) * m_pixelHeight;
-    return part.top > 0 && part.top <= lastTop && width > kLeastWidth && width < kMostSize &&
-           height > kLeastHeight && height < kMostSize;
-}
-
 void CLetterComparison::CompareBands(int lastTop) {
     const CParts before(m_before), after(m_after);
     FindChanges(before, after, lastTop); // holes that are gone
@@ -163,16 +160,20 @@ void CLetterComparison::FindChanges(const CParts& parts, const CParts& others, i
     }
 }
 
-// The ink before the first pixel of a hole is the letter around it.
+// One that begins in the band's first row has more above it, and was judged with that.
 bool CLetterComparison::IsHoleOfLetter(const CParts& parts, const CPart& part, int lastTop) const {
-    const CBand& band = parts.GetBand();
-    return !band.runs[part.firstRun].isInk && part.left > 0 && !IsGround(parts, part) &&
-           GetArea(part) > kLeastHole && IsLetter(parts.Get()[parts.GetNumber(part.firstRun - 1)], lastTop);
+    const bool isHole = !parts.GetBand().runs[part.firstRun].isInk && !IsGround(parts, part) &&
+                        part.left > 0 && part.right < m_width && GetArea(part) > kLeastHole;
+    if (!isHole || part.top > lastTop || (part.bottom - part.top) * m_pixelHeight >= kMostHeight)
+        return false;
+    const CPart& ink = parts.Get()[parts.GetNumber(part.firstRun - 1)]; // before its first pixel
+    return parts.IsCut(ink) || ((ink.right - ink.left) * m_pixelWidth > kLeastWidth &&
+                                (ink.bottom - ink.top) * m_pixelHeight > kLeastHeight);
 }
 
 // What the band cuts is larger than it seems.
 bool CLetterComparison::IsGround(const CParts& parts, const CPart& part) const {
-    return part.top == 0 || part.bottom == parts.GetBand().CountRows() || GetArea(part) >= kMostHole;
+    return parts.IsCut(part) || GetArea(part) >= kMostHole;
 }
 
 double CLetterComparison::GetArea(const CPart& part) const {

@@ -46,10 +46,9 @@ private:
     struct CPart;
     class CParts;
 
-    // Judges the letters that begin no lower than this row.
+    // Judges the white parts that begin no lower than this row.
     void CompareBands(int lastTop);
     void FindChanges(const CParts& parts, const CParts& others, int lastTop);
-    [[nodiscard]] bool IsLetter(const CPart& part, int lastTop) const;
     [[nodiscard]] bool IsHoleOfLetter(const CParts& parts, const CPart& part, int lastTop) const;
     [[nodiscard]] bool IsGround(const CParts& parts, const CPart& part) const;
     [[nodiscard]] double GetArea(const CPart& part) const;
@@ -58,7 +57,7 @@ private:
     const int m_width;
     const double m_pixelWidth, m_pixelHeight;
     const unsigned char m_ink;
-    const int m_mostRows; // of a letter, with one above and one below it
+    const int m_mostRows; // of a letter's white part, with one above and one below it
     CBand m_before, m_after;
     int m_top = 0; // the first row of the bands
     std::vector<CPlace> m_changes;

@@ -181,7 +181,7 @@ bool CImage::Resample(double horizontal, double vertical, TDitheringMode mode, C
     if (opacity.samples && resampled->GetLength() > kMostHeld) return false;
     if (opacity.samples)
         samples = BSE::MakeObject<CMaskedResampleFilter>(samples, format, opacity, width, height);
-    else if (isBitonal)
+    else if (isBitonal && mode == TDitheringMode::None)
         samples = BSE::MakeObject<CBitonalResampleFilter>(GetSampleStream(), GetFormat(), width, height);
     else
         samples = resampled;

@@ -9,6 +9,7 @@
 #include <bit>
 #include <cmath>
 #include <numeric>
+#include <optional>
 #include <string_view>
 #include <utility>
 
@@ -87,6 +88,9 @@ struct CAxis {
     double pixelLength;
 
     [[nodiscard]] int GetStart(int box) const { return ComputeBoxStart(pixels, boxes, box); }
+    [[nodiscard]] int FindBox(int pixel) const {
+        return static_cast<int>(std::int64_t{pixel} * boxes / pixels);
+    }
     [[nodiscard]] int CountPixels(double length) const {
         return static_cast<int>(std::min<double>(length / pixelLength + 0.5, pixels));
     }
@@ -251,6 +255,12 @@ public:
 
     void GetRow(int y, CColors& row) const { UnpackColors(FindRow(y), m_width, row); }
     [[nodiscard]] unsigned char GetInk() const { return m_ink; }
+    [[nodiscard]] bool HasGroundOfInk() const {
+        for (int y = 0; y < m_height; y += m_groundY)
+            for (int x = 0; x < m_width; x += m_groundX)
+                if (HasGroundOfInk(x, y)) return true;
+        return false;
+    }
     [[nodiscard]] bool HasGroundOfInk(int x, int y) const {
         const double white =
             GetWhitePart(std::max(x - m_groundX, 0), std::max(y - m_groundY, 0),
@@ -291,6 +301,8 @@ public:
           m_dottedInk(m_scaled.GetInk(), x, y, kDottedInk), m_paper(m_paperColor, x, y, kPaper),
           m_tones(x, y), m_letters(x.pixels, x.pixelLength, y.pixelLength, m_scaled.GetInk()),
           m_packed(BSE::ComputeRowSize(x.pixels, 1, 1)) {
+        if (m_scaled.HasGroundOfInk())
+            m_lettersOnInk.emplace(x.pixels, x.pixelLength, y.pixelLength, m_paperColor);
         for (int box = 0; box < x.boxes; ++box)
             m_boxes.resize(static_cast<std::size_t>(x.GetStart(box + 1)), static_cast<std::uint32_t>(box));
     }
@@ -310,12 +322,21 @@ public:
                 return false;
         }
         m_letters.Finish();
+        if (m_lettersOnInk) m_lettersOnInk->Finish();
         return m_isDithered || !HasOtherLetters();
     }
 
 private:
     // One figure that became another is too many.
-    [[nodiscard]] bool HasOtherLetters() const { return !m_letters.GetChanges().empty(); }
+    [[nodiscard]] bool HasOtherLetters() {
+        if (!m_letters.GetChanges().empty()) return true;
+        while (m_lettersOnInk && m_judged < m_lettersOnInk->GetChanges().size()) {
+            const auto& [left, top, right, bottom] = m_lettersOnInk->GetChanges()[m_judged++];
+            if (m_scaled.HasGroundOfInk(m_x.FindBox((left + right) / 2), m_y.FindBox((top + bottom) / 2)))
+                return true;
+        }
+        return false;
+    }
 
     struct CScaledRow {
         CColors colors;
@@ -345,6 +366,7 @@ private:
             if (m_source.ReadAll(m_packed.data(), m_packed.size()) != m_packed.size()) return false;
             UnpackColors(m_packed.data(), m_x.pixels, m_row);
             m_letters.AddRow(m_row.data(), m_here.atSource.data());
+            if (m_lettersOnInk) m_lettersOnInk->AddRow(m_row.data(), m_here.atSource.data());
             m_tones.AddSourceRow(m_row);
             LeaveLost(m_row, y - top < m_reachY ? m_above : m_here,
                       bottom - y <= m_reachY ? m_below : m_here);
@@ -388,8 +410,10 @@ private:
     CLostStrokes m_ink, m_dottedInk, m_paper;
     CChangedTones m_tones;
     CLetterComparison m_letters;
-    std::vector<unsigned char> m_packed; // a row of the source
-    std::vector<std::uint32_t> m_boxes;  // of each column of the source
+    std::optional<CLetterComparison> m_lettersOnInk; // in the colour of paper, where there are any
+    std::size_t m_judged = 0;                        // changes of these
+    std::vector<unsigned char> m_packed;             // a row of the source
+    std::vector<std::uint32_t> m_boxes;              // of each column of the source
     CScaledRow m_above, m_here, m_below;
     CColors m_row;
 };
