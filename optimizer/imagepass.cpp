@@ -135,7 +135,7 @@ bool ConvertColors(CImage& image, std::optional<TColorSpaceFamily> device) {
 
 // Whatever space they are in, if it shows them as they print.
 bool HasOnlyGrays(CImage image) {
-    if (image.IsTiedToSamples() || IsBlackInkShownOtherwise(*image.GetColorSpace()) || !image.ConvertToRGB())
+    if (image.IsTiedToSamples() || IsPaleBlackInk(*image.GetColorSpace()) || !image.ConvertToRGB())
         return false;
     const auto [count, first, second] = image.GetDistinctColors();
     const auto isGray = [](const CColorValue& color) {

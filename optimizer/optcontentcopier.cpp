@@ -34,8 +34,7 @@ TColorSpaceFamily GetProcessFamily(const CColorSpace* space) {
 // Of a colour that isn't mixed of inks yet. Gray is printed with black ink alone and looks the same in every
 // reader. No colour for others.
 CColorValue FindGray(const CPaint& paint) {
-    if (GetProcessFamily(paint.space) == TColorSpaceFamily::DeviceCMYK ||
-        IsBlackInkShownOtherwise(*paint.space))
+    if (GetProcessFamily(paint.space) == TColorSpaceFamily::DeviceCMYK || IsPaleBlackInk(*paint.space))
         return {};
     const CColorValue rgb = paint.space->ConvertColor(paint.color, TPixelFormat::RGB);
     if (rgb.GetCount() != 3) return {};

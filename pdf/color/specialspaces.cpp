@@ -30,12 +30,6 @@ bool IsBlackInk(const CColorSpace& space) {
     return space.GetNComponents() == 1 && space.GetComponentName(0) == "Black";
 }
 
-constexpr std::array<unsigned char, 256> kAllSamples = [] {
-    std::array<unsigned char, 256> all{};
-    std::iota(all.begin(), all.end(), static_cast<unsigned char>(0));
-    return all;
-}();
-
 // All is no ink that could be mixed: it stands for black.
 std::shared_ptr<CFunction> MakeBlackTint() {
     return std::make_shared<CType2Function>(CInterval{0, 1}, std::vector<CInterval>(4, {0, 1}), 1,
@@ -44,14 +38,13 @@ std::shared_ptr<CFunction> MakeBlackTint() {
 
 } // namespace
 
-bool IsBlackInkShownOtherwise(const CColorSpace& space) {
+bool IsPaleBlackInk(const CColorSpace& space) {
     constexpr int mostRounding = 2;
-    std::array<unsigned char, 3 * 256> shown;
-    if (!IsBlackInk(space) || !space.ConvertRow(kAllSamples.data(), shown.data(), 256, TPixelFormat::RGB))
-        return false;
-    return std::ranges::any_of(kAllSamples, [&](int tint) {
-        return std::abs(shown[static_cast<std::size_t>(3 * tint + 1)] - (255 - tint)) > mostRounding;
-    });
+    const std::array<unsigned char, 2> tints = {0, 255};
+    std::array<unsigned char, 6> shown;
+    return IsBlackInk(space) &&
+           space.ConvertRow(tints.data(), shown.data(), tints.size(), TPixelFormat::RGB) &&
+           shown[4] > mostRounding && shown[4] < shown[1];
 }
 
 bool CDerivedColorSpace::ExpandSamples(const unsigned char* from, unsigned char* to,
@@ -75,8 +68,10 @@ const CDerivedColorSpace::CTable& CDerivedColorSpace::GetTable(TPixelFormat form
     CTable& table = m_tables[static_cast<std::size_t>(format)];
     if (!table.isKnown) {
         table.isKnown = true;
+        std::array<unsigned char, 256> all;
+        std::iota(all.begin(), all.end(), static_cast<unsigned char>(0));
         table.pixels.resize(256 * GetPixelSize(format));
-        if (!ConvertExpanded(kAllSamples.data(), table.pixels.data(), 256, format)) table.pixels.clear();
+        if (!ConvertExpanded(all.data(), table.pixels.data(), all.size(), format)) table.pixels.clear();
     }
     return table;
 }

@@ -5,9 +5,8 @@
 
 namespace PDF {
 
-// Black ink prints as its tints say. True where a screen shows other grays than these: many files give it the
-// pale black of a press.
-[[nodiscard]] bool IsBlackInkShownOtherwise(const CColorSpace& space);
+// Black ink prints as its tints say, but many files show it as pale as it comes from a press.
+[[nodiscard]] bool IsPaleBlackInk(const CColorSpace& space);
 
 // Expands its pixels into samples of the space below, which converts them. With one component there are no
 // more than 256 of them, and each is converted once.
