@@ -52,14 +52,14 @@ private:
     BSE::CObjectPtr<BSE::CBufferStream> m_samples = BSE::MakeObject<BSE::CBufferStream>();
 };
 
-// Rows of rings, 1.7 mm high at 300 dpi, with a gray opening as blurred figures have it. One has another.
+// Rows of rings, 1 mm high at 300 dpi, with a gray opening as blurred figures have it. One has another.
 COCRImage MakeRings(std::uint32_t scale, int opening, int other) {
     constexpr std::uint32_t side = 320;
     COCRImage page(side * scale, side * scale, 8);
     for (std::uint32_t i = 0; i < page.pixels.size(); ++i) {
         const std::uint32_t x = i % page.width / scale, y = i / page.width / scale;
-        const bool isInk = x % 32 >= 6 && x % 32 < 26 && y % 32 >= 6 && y % 32 < 26;
-        const bool isOpen = x % 32 >= 13 && x % 32 < 19 && y % 32 >= 13 && y % 32 < 19;
+        const bool isInk = x % 32 >= 10 && x % 32 < 22 && y % 32 >= 10 && y % 32 < 22;
+        const bool isOpen = x % 32 >= 14 && x % 32 < 18 && y % 32 >= 14 && y % 32 < 18;
         page.pixels[i] = static_cast<unsigned char>(!isInk                       ? 240
                                                     : !isOpen                    ? 30
                                                     : x / 32 == 4 && y / 32 == 6 ? other
@@ -83,8 +83,8 @@ TEST(Comparison, FiguresWhoseOpeningsCloseAreLost) {
         const auto check = [&](const std::vector<CRegion>& lost, int scale) {
             ASSERT_EQ(lost.size(), isClosed ? 1u : 0u);
             if (!isClosed) return;
-            EXPECT_TRUE(lost[0].left <= 134 * scale && lost[0].right >= 154 * scale);
-            EXPECT_TRUE(lost[0].top <= 198 * scale && lost[0].bottom >= 218 * scale);
+            EXPECT_TRUE(lost[0].left <= 138 * scale && lost[0].right >= 150 * scale);
+            EXPECT_TRUE(lost[0].top <= 202 * scale && lost[0].bottom >= 214 * scale);
             EXPECT_LE(lost[0].GetWidth(), 96 * scale);
         };
         for (const int scale : {1, 2}) {
