@@ -13,9 +13,9 @@ namespace {
 
 constexpr double kInch = 25.4; // millimetres
 
-// Levels by which a pixel may change without becoming ink or paper. With fewer, pages that got a little
-// softer in one piece seem to have other letters; with more, openings close that were gray before.
-constexpr int kTolerance = 24;
+// Levels by which a pixel may change without becoming ink or paper. With fewer, the hairlines of pale
+// letters, which a mask draws in full, seem to close them; with more, openings close that were gray before.
+constexpr int kTolerance = 80;
 // Levels on both sides of the limit between ink and paper within which a pixel may become either. With fewer,
 // the hairlines of pale letters seem to break or to close, and cost bytes; with more, the openings of the
 // smallest figures may close.
