@@ -220,16 +220,9 @@ void PDFile::TakeTrailer(const PDValue& trailer) {
 PDValue PDFile::ReadSection(std::uint64_t position) {
     if (position >= m_bytes.size() - m_headerPosition) return {};
     const std::size_t start = m_headerPosition + position;
-    const std::size_t table = FindTable(start);
-    return table == m_bytes.npos ? ReadXRefStream(start) : ReadTable(table);
-}
-
-// Behind the keyword that begins it. Without one there may be a cross-reference stream.
-std::size_t PDFile::FindTable(std::size_t start) const {
-    if (start >= m_bytes.size()) return m_bytes.npos;
     const std::size_t before = start - std::min<std::size_t>(start, 1);
     const std::size_t table = m_bytes.substr(before, kXRefTolerance + 5).find("xref");
-    return table == m_bytes.npos ? table : before + table + 4;
+    return table == m_bytes.npos ? ReadXRefStream(start) : ReadTable(before + table + 4);
 }
 
 // ISO 32000-1, 7.5.4.
@@ -265,16 +258,11 @@ PDValue PDFile::ReadTable(std::size_t position) {
 
 // ISO 32000-1, 7.5.8.
 PDValue PDFile::ReadXRefStream(std::size_t position) {
-    const auto object = ParseXRefStream(position);
-    if (!object) return {};
-    ReadRows(object->value, object->data);
-    return object->value;
-}
-
-std::optional<PDObj> PDFile::ParseXRefStream(std::size_t position) {
     auto object = ParseObjectAt(position);
     if (!object && position > 0) object = ParseObjectAt(position - 1);
-    return object && object->hasStream ? object : std::nullopt;
+    if (!object || !object->hasStream) return {};
+    ReadRows(object->value, object->data);
+    return object->value;
 }
 
 void PDFile::ReadRows(const PDValue& dictionary, std::string_view data) {
@@ -391,55 +379,22 @@ bool PDFile::FillGaps() {
         if (!id || !other || PDDecodeString(id.GetText()) == PDDecodeString(other.GetText()))
             TakeTrailer(trailer);
     };
-    std::size_t newestTable = 0;
-    for (std::size_t at = m_bytes.rfind("trailer"); at != m_bytes.npos;
-         at = m_bytes.substr(0, at).rfind("trailer")) {
-        if (IsData(at)) continue;
-        const PDValue trailer = GetTrailerParser(at).ParseValue();
-        if (newestTable == 0 && trailer["Root"]) newestTable = at;
-        takeOfThisFile(trailer, m_trailer);
+    std::string_view bytes = m_bytes;
+    for (std::size_t at = bytes.rfind("trailer"); at != bytes.npos; at = bytes.rfind("trailer")) {
+        if (!IsData(at)) takeOfThisFile(PDParser(bytes, at + 7, m_arena).ParseValue(), m_trailer);
+        bytes = bytes.substr(0, at); // none reaches into the next one, or many would take forever
     }
     std::vector<PDValue> streams;
-    std::size_t newestStream = 0;
-    for (const auto& [number, position] : found) {
-        const PDObj* object = GetObject(number);
-        if (!object || !object->value["Type"].IsName("XRef")) continue;
-        streams.push_back(object->value);
-        newestStream = position;
-    }
+    for (const auto& [number, position] : found)
+        if (const PDObj* object = GetObject(number); object && object->value["Type"].IsName("XRef"))
+            streams.push_back(object->value);
     // The newest one stands last, but the first one is surely of this file.
     for (auto stream = streams.rbegin(); stream != streams.rend(); ++stream)
         takeOfThisFile(*stream, m_trailer["ID"] ? m_trailer : streams.front());
-    const bool hasLeftovers = newestTable > newestStream && !LeadsToXRefStream(newestTable);
-    m_leftoversEnd = hasLeftovers ? newestTable : 0;
     m_hasFilledGaps = true;
     m_encrypt = FindEncrypt();
     // Compressed objects can't be read before the password is known.
     return (IsEncrypted() && !m_security) || FindCatalog();
-}
-
-// None reaches into the next one, or many would take forever.
-PDParser PDFile::GetTrailerParser(std::size_t keyword) {
-    const std::size_t start = keyword + 7;
-    return PDParser(m_bytes.substr(0, m_bytes.find("trailer", start)), start, m_arena);
-}
-
-// From a table's trailer to the older sections, as far as they can be read.
-bool PDFile::LeadsToXRefStream(std::size_t trailer) {
-    std::unordered_set<std::size_t> visited;
-    while (trailer != m_bytes.npos && visited.insert(trailer).second) {
-        PDParser parser = GetTrailerParser(trailer);
-        const PDValue dictionary = parser.ParseValue();
-        const bool isCut = parser.GetPosition() == m_bytes.size(); // and with it what may lead there
-        if (isCut || dictionary["XRefStm"]) return true;
-        const std::int64_t previous = Resolve(dictionary["Prev"]).GetInteger();
-        if (previous <= 0) return false;
-        const std::size_t start = m_headerPosition + static_cast<std::size_t>(previous);
-        const std::size_t table = FindTable(start);
-        if (table == m_bytes.npos) return ParseXRefStream(start).has_value();
-        trailer = m_bytes.find("trailer", table);
-    }
-    return false;
 }
 
 bool PDFile::HasPages() {
@@ -469,22 +424,40 @@ bool PDFile::FindCatalog() {
 
 void PDFile::FindCompressedObjects() {
     std::vector<std::pair<std::size_t, std::uint32_t>> streams;
+    std::size_t newestXRefStream = 0;
     for (const auto& [number, position] : m_found) {
         const PDObj* object = GetObject(number);
-        if (object && object->value["Type"].IsName("ObjStm")) streams.emplace_back(position, number);
+        if (!object) continue;
+        if (object->value["Type"].IsName("ObjStm")) streams.emplace_back(position, number);
+        if (object->value["Type"].IsName("XRef")) newestXRefStream = std::max(newestXRefStream, position);
     }
+    const std::size_t table = FindNewestTable(newestXRefStream);
+    BSE::CFileWindow window(m_bytes);
+    const std::vector<bool> plain =
+        BSE::ReadPlainNumbers(window, static_cast<std::int64_t>(table), m_entries.size());
     std::ranges::sort(streams, std::greater()); // the newest stands last
     for (const auto& [position, number] : streams) {
         const ObjectStream* stream = GetObjectStream(number);
         for (std::uint32_t i = 0; stream && i < stream->places.size(); ++i) {
             const std::uint32_t packed = stream->places[i].first;
-            // They are as new as the stream that holds them, if anything leads there.
+            // They are as new as the stream that holds them, unless this was left behind.
             const bool isReplaced = packed < GetSize() && m_entries[packed].place == Place::Found &&
-                                    m_found.at(packed) < position && position >= m_leftoversEnd;
+                                    m_found.at(packed) < position && (position > table || !plain[packed]);
             if (isReplaced) m_entries[packed] = {};
             AddEntry(packed, Place::Compressed, number, i);
         }
     }
+}
+
+// Behind its keyword; 0 when there is none behind the position given.
+std::size_t PDFile::FindNewestTable(std::size_t behind) const {
+    std::size_t at = m_bytes.rfind("xref");
+    while (at != m_bytes.npos && at > behind) {
+        const bool isStart = m_bytes[at - 1] == 't'; // `startxref` ends in the same letters
+        if (!isStart && !IsData(at)) return at + 4;
+        at = m_bytes.substr(0, at).rfind("xref");
+    }
+    return 0;
 }
 
 PDObj* PDFile::ReadObject(std::uint32_t number) {

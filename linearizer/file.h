@@ -18,8 +18,6 @@
 
 namespace PDL {
 
-class PDParser;
-
 // An indirect object. Its strings and stream data are as stored, maybe encrypted.
 struct PDObj {
     std::uint32_t number = 0;
@@ -98,10 +96,8 @@ private:
     [[nodiscard]] bool ReadSections();
     void TakeTrailer(const PDValue& trailer);
     [[nodiscard]] PDValue ReadSection(std::uint64_t position);
-    [[nodiscard]] std::size_t FindTable(std::size_t start) const;
     [[nodiscard]] PDValue ReadTable(std::size_t position);
     [[nodiscard]] PDValue ReadXRefStream(std::size_t position);
-    [[nodiscard]] std::optional<PDObj> ParseXRefStream(std::size_t position);
     void ReadRows(const PDValue& dictionary, std::string_view data);
     void AddEntry(std::uint64_t number, Place place, std::uint64_t position, std::uint32_t index = 0);
 
@@ -111,11 +107,10 @@ private:
     [[nodiscard]] bool IsData(std::size_t position) const;
     [[nodiscard]] bool Rebuild();
     [[nodiscard]] bool FillGaps();
-    [[nodiscard]] PDParser GetTrailerParser(std::size_t keyword);
-    [[nodiscard]] bool LeadsToXRefStream(std::size_t trailer);
     [[nodiscard]] bool HasPages();
     [[nodiscard]] bool FindCatalog();
     void FindCompressedObjects();
+    [[nodiscard]] std::size_t FindNewestTable(std::size_t behind) const;
 
     [[nodiscard]] PDValue FindEncrypt();
     [[nodiscard]] BSE::EncryptDictionary ReadEncryption();
@@ -156,9 +151,6 @@ private:
     std::unordered_set<std::uint64_t> m_hiddenStreams;       // where hybrid files have cross-references
     std::unordered_map<std::uint32_t, std::size_t> m_found;  // by FindObjects
     std::vector<std::pair<std::size_t, std::size_t>> m_data; // what it skipped
-    // Some programs write all objects plainly when they save a file again, and leave its object streams
-    // behind. Up to here nothing leads to these, and what they hold only fills gaps.
-    std::size_t m_leftoversEnd = 0;
 };
 
 } // namespace PDL

@@ -1,6 +1,10 @@
 #include "base/streams/literalsearch.h"
 
+#include "common/characters.h"
+
 #include <algorithm>
+#include <array>
+#include <charconv>
 
 namespace BSE {
 namespace {
@@ -97,6 +101,32 @@ std::int64_t CStreamEndSearch::GetLengthUpTo(std::int64_t start, std::int64_t ke
         m_window->View(keyword - tail, 2).substr(0, static_cast<std::size_t>(tail));
     if (bytes.ends_with("\r\n")) return length - 2;
     return bytes.ends_with('\n') || bytes.ends_with('\r') ? length - 1 : length;
+}
+
+std::vector<bool> ReadPlainNumbers(CFileWindow& window, std::int64_t rows, std::size_t count) {
+    constexpr std::size_t longestRow = 64;
+    std::vector<bool> plain(count);
+    std::uint64_t number = 0;
+    while (true) {
+        const std::string_view text = window.View(rows, longestRow).substr(0, longestRow);
+        std::array<std::string_view, 3> words;
+        std::size_t end = 0;
+        for (std::string_view& word : words) {
+            const std::size_t begin = std::min(text.find_first_not_of(common::kWhiteSpace, end), text.size());
+            end = std::min(text.find_first_of(common::kWhiteSpace, begin), text.size());
+            word = text.substr(begin, end - begin);
+        }
+        const auto& [first, second, kind] = words;
+        if (kind.size() == 1 && !common::IsDigit(static_cast<unsigned char>(kind[0]))) {
+            if (kind != "f" && number < count) plain[number] = true;
+            ++number;
+            rows += static_cast<std::int64_t>(end);
+        } else if (std::from_chars(first.data(), first.data() + first.size(), number).ec == std::errc()) {
+            rows += kind.data() - text.data(); // the first number of those that follow
+        } else {
+            return plain;
+        }
+    }
 }
 
 } // namespace BSE

@@ -78,4 +78,9 @@ private:
     CLiteralSearch m_streams;
 };
 
+// Which of so many objects a cross-reference table lists as in use, and thus as written plainly. `rows` is
+// where they begin. Some programs write all objects plainly when they save a file again, and leave its object
+// streams behind them: nothing but this tells. Where the rows lead, and how many are announced, may be wrong.
+[[nodiscard]] std::vector<bool> ReadPlainNumbers(CFileWindow& window, std::int64_t rows, std::size_t count);
+
 } // namespace BSE

@@ -16,6 +16,7 @@ namespace {
 constexpr std::string_view kObject = "obj";
 constexpr std::string_view kStream = "stream";
 constexpr std::string_view kTrailer = "trailer";
+constexpr std::string_view kTable = "xref";
 constexpr std::int64_t kLongestDictionary = 1 << 20;
 
 // Takes a number off the end of the text, and the white space behind it.
@@ -72,6 +73,7 @@ void CRecoveryScan::Run(CXRefTable& found) {
     BSE::CLiteralSearch objects(m_window, kObject);
     BSE::CLiteralSearch streams(m_window, kStream);
     BSE::CLiteralSearch trailers(m_window, kTrailer);
+    BSE::CLiteralSearch tables(m_window, kTable);
     std::int64_t position = 0;
     bool isTrailerOpen = false;
     while (true) {
@@ -82,6 +84,12 @@ void CRecoveryScan::Run(CXRefTable& found) {
         if (isTrailerOpen)
             m_trailers.back().end = std::min(next, m_trailers.back().begin + kLongestDictionary);
         isTrailerOpen = false;
+        for (std::int64_t table = tables.Find(position); table < next;) {
+            const bool isStart = m_window->View(std::max<std::int64_t>(table - 1, 0), 1).starts_with('t');
+            table += static_cast<std::int64_t>(kTable.size());
+            if (!isStart) m_newestTable = table - m_headerOffset; // `startxref` ends in the same letters
+            table = tables.Find(table);
+        }
         if (next == BSE::CLiteralSearch::kNone) break;
         if (next == object) {
             position = object + static_cast<std::int64_t>(kObject.size());
@@ -150,7 +158,10 @@ std::int64_t CRecoveryScan::SkipStream(std::int64_t keyword) {
                                .substr(0, size + kStream.size() + lineEnd));
 
     const CStreamFacts facts = ReadStreamFacts(text, size);
-    if (facts.type == "XRef") m_trailers.push_back({m_objectValue, keyword});
+    if (facts.type == "XRef") {
+        m_trailers.push_back({m_objectValue, keyword});
+        m_newestTable = 0;
+    }
     if (facts.type == "ObjStm") m_objectStreams.push_back(m_object);
     const std::int64_t data = m_objectValue + facts.dataOffset;
     const std::int64_t end = data + m_streamEnds.FindLength(data, facts.length);

@@ -7,7 +7,6 @@
 #include "pdf/core/fileparts.h"
 
 #include <algorithm>
-#include <set>
 #include <utility>
 
 namespace PDF {
@@ -47,55 +46,32 @@ void CTableRecovery::Scan() {
     scan.Run(m_found);
     m_trailers = scan.GetTrailers();
     m_objectStreams = scan.GetObjectStreams();
+    m_newestTable = scan.GetNewestTable();
 }
 
-// Objects in object streams are as new as the stream that holds them. Those of streams that were left behind
-// only fill gaps.
+// Objects in object streams are as new as the stream that holds them, unless this was left behind.
 void CTableRecovery::EnterObjectStreams(CFileParser& parser) {
     if (m_file.IsLocked()) return;
     const std::vector<CRecoveryScan::Place> objectStreams = std::exchange(m_objectStreams, {});
     if (objectStreams.empty()) return;
     const CSilence silence(m_file);
-    const std::int64_t leftoversEnd = FindLeftoversEnd();
+    const CFileParts& parts = m_file.GetParts();
+    BSE::CFileWindow window(parts.source->input);
+    const std::vector<bool> plain =
+        BSE::ReadPlainNumbers(window, parts.header.position + m_newestTable, m_found.GetCount());
     for (const CRecoveryScan::Place& place : objectStreams) {
         if (m_found.GetPosition(place.number) != place.position) continue; // replaced by a later object
         const CObjectPtr stream = parser.ReadIndirectObjectAt(place.position);
         const std::int64_t age = m_found.GetAge(place.number);
         std::uint32_t index = 0;
         for (const std::uint32_t number : CObjectStream::ReadNumbers(stream)) {
-            const bool isKept =
-                place.position < leftoversEnd && m_found.GetEntry(number).kind == CXRefTable::Kind::Used;
+            const bool isKept = place.position < m_newestTable &&
+                                m_found.GetEntry(number).kind == CXRefTable::Kind::Used && plain[number];
             if (!isKept && m_found.GetAge(number) < age)
                 m_found.SetCompressedEntry(number, place.number, index);
             ++index;
         }
     }
-}
-
-// Some programs write all objects plainly when they save a file again, and leave its object streams behind
-// them: up to the newest section nothing leads to these, unless it or an older one knows such streams.
-std::int64_t CTableRecovery::FindLeftoversEnd() {
-    const Trailer newest = FindTrailer();
-    CObjectPtr section = newest.dictionary;
-    std::set<std::int64_t> visited;
-    while (section) {
-        if (section["Type"].IsName("XRef") || section["XRefStm"]) return 0;
-        const std::int64_t previous = section["Prev"].GetInteger64();
-        if (previous <= 0 || !visited.insert(previous).second) break;
-        section = FindSection(previous);
-    }
-    return newest.position;
-}
-
-// The next trailer is that of a table, however long this is. A stream has only its number in front.
-CObjectPtr CTableRecovery::FindSection(std::int64_t position) {
-    constexpr std::int64_t longestHeader = 48;
-    position += m_file.GetParts().header.position;
-    const auto range = std::ranges::upper_bound(m_trailers, position, {}, &CRecoveryScan::Range::begin);
-    if (range == m_trailers.end()) return {};
-    const CObjectPtr trailer = ReadTrailer(*range).first;
-    const bool isElsewhere = trailer["Type"].IsName("XRef") && range->begin - position > longestHeader;
-    return isElsewhere ? CObjectPtr() : trailer;
 }
 
 void CTableRecovery::TakeObjects() {
@@ -117,33 +93,26 @@ void CTableRecovery::TakeCompressedObjects(CFileParser& parser) {
 // another identifier is that of another file, which stood here before.
 CTableRecovery::Trailer CTableRecovery::FindTrailer() {
     Trailer result;
+    const BSE::CByteStreamPtr& input = m_file.GetParts().source->input;
     for (auto range = m_trailers.rbegin(); range != m_trailers.rend(); ++range) {
-        const auto [trailer, isWhole] = ReadTrailer(*range);
+        std::vector<unsigned char> bytes(static_cast<std::size_t>(range->end - range->begin));
+        if (!input->SetPos(range->begin)) continue;
+        bytes.resize(input->ReadAll(bytes.data(), bytes.size()));
+        const auto memory = BSE::MakeObject<BSE::CMemoryStream>(std::span(bytes));
+        CParser parser(&m_file, BSE::MakeObject<BSE::CMemoryInputStream>(memory));
+        parser.GetScanner().GetToken();
+        const CObjectPtr trailer = parser.ParseDictionary();
         const CObjectPtr id = result.dictionary["ID"];
         if (id && trailer["ID"] && id[0].GetString() != trailer["ID"][0].GetString()) break;
         if (!result.dictionary) {
             if (!result.info) result.info = trailer["Info"];
-            if (!trailer["Root"].IsIndirect()) continue;
-            result.dictionary = trailer;
-            if (isWhole) result.position = range->begin - m_file.GetParts().header.position;
+            if (trailer["Root"].IsIndirect()) result.dictionary = trailer;
             continue;
         }
         for (const char* key : {"Encrypt", "ID"})
             if (!result.dictionary[key]) result.dictionary.AddEntry(key, trailer[key]);
     }
     return result;
-}
-
-std::pair<CObjectPtr, bool> CTableRecovery::ReadTrailer(const CRecoveryScan::Range& range) {
-    const BSE::CByteStreamPtr& input = m_file.GetParts().source->input;
-    std::vector<unsigned char> bytes(static_cast<std::size_t>(range.end - range.begin));
-    if (!input->SetPos(range.begin)) return {};
-    bytes.resize(input->ReadAll(bytes.data(), bytes.size()));
-    const auto memory = BSE::MakeObject<BSE::CMemoryStream>(std::span(bytes));
-    CParser parser(&m_file, BSE::MakeObject<BSE::CMemoryInputStream>(memory));
-    parser.GetScanner().GetToken();
-    CObjectPtr trailer = parser.ParseDictionary();
-    return {std::move(trailer), parser.GetScanner().GetType() != TTokenType::End};
 }
 
 // Without a trailer nobody knows the key to an encrypted file.

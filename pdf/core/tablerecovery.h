@@ -5,13 +5,12 @@
 #include "pdf/core/recoveryscan.h"
 
 #include <cstdint>
-#include <utility>
 #include <vector>
 
 namespace PDF {
 
 // Of two words on an object the one that stands later in the file holds, be it that of a section or the
-// object itself. Objects in streams that no section knows only fill gaps.
+// object itself.
 class CTableRecovery {
 public:
     // What the sections said of the file's history.
@@ -37,7 +36,6 @@ public:
     struct Trailer {
         CObjectPtr dictionary;
         CObjectPtr info;
-        std::int64_t position = 0; // of the newest one with a Root, unless the file ends in it
     };
     [[nodiscard]] Trailer FindTrailer();
     // The last resort when no trailer is left.
@@ -50,10 +48,6 @@ public:
 private:
     void Scan();
     void EnterObjectStreams(CFileParser& parser);
-    [[nodiscard]] std::int64_t FindLeftoversEnd();
-    [[nodiscard]] CObjectPtr FindSection(std::int64_t position);
-    // And whether anything stands behind it, or the end of the file may have cut it off.
-    [[nodiscard]] std::pair<CObjectPtr, bool> ReadTrailer(const CRecoveryScan::Range& range);
     [[nodiscard]] bool WasDeleted(std::uint32_t number) const;
 
     CFile& m_file;
@@ -61,6 +55,7 @@ private:
     CXRefTable m_found;
     std::vector<CRecoveryScan::Place> m_objectStreams; // not yet looked into
     std::vector<CRecoveryScan::Range> m_trailers;
+    std::int64_t m_newestTable = 0;
     bool m_hasScanned = false;
     bool m_isRebuilt = false;
 };

@@ -353,10 +353,12 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         "\n41 0 obj\n" + SpellStream("/Type/ObjStm/N 1/First 4", "2 0 <</Type/Pages/Count 1/Kids[5 0 R]>>") +
         "\nendobj";
     const std::string replacing = std::string(updated).insert(updated.find("\n3 0 obj"), oldTree);
-    const std::string stream =
-        replacing + "43 0 obj\n" + SpellStream("/Type/XRef/Root 1 0 R", "") + "\nendobj\n";
-    const std::string position = std::to_string(replacing.size());
-    const std::string hidden = stream + "xref\n0 0\ntrailer\n<</Root 1 0 R/XRefStm " + position + ">>\n";
+    const std::string attached =
+        "43 0 obj\n" + SpellStream("/Type/EmbeddedFile", SpellFile({"1", "2"})) + "\nendobj\n";
+    const std::string section = "43 0 obj\n" + SpellStream("/Type/XRef/Root 1 0 R", "") + "\nendobj\n";
+    const auto list = [](const std::string& text, const std::string& rows) {
+        return text + "xref\n" + rows + "trailer\n<</Root 1 0 R/Prev 17>>\n";
+    };
     const auto pack = [&](const std::string& filter) {
         std::string digits;
         for (const char byte : std::string_view("2 0 <</Type/Pages/Count 4/Kids[3 0 R 4 0 R]/Resources 17 0 R"
@@ -402,10 +404,16 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         {"encrypted object streams without cross-references", packed.substr(0, packed.rfind("startxref"))},
         {"an object stream that replaces an older one", updated},
         {"an object stream that replaces a plain object", replacing},
-        {"the same, known to an older section", refer(stream, position)},
-        {"the same, known to an older table", refer(hidden, std::to_string(stream.size()))},
-        {"the same, known to a table without its end", hidden.substr(0, hidden.rfind("/XRefStm"))},
-        {"an object stream that no section knows", replace("\nxref\n", oldPackedTree + "\nxref\n")},
+        {"the same, and an update whose older section isn't there",
+         list(replacing, "1 1\n0000000000 00000 n \n")},
+        {"the same in a hybrid file", list(replacing, "1 2\n0000000000 00000 n \n0000000000 65535 f \n")},
+        {"the same, and the table of an attached file", replacing + attached},
+        {"the same, and a cross-reference stream behind a table",
+         list(replacing, "2 1\n0000000000 00000 n \n") + section},
+        {"an object stream that was left behind", replace("\nxref\n", oldPackedTree + "\nxref\n")},
+        {"the same, and fewer rows announced", replace("\nxref\n0 23", oldPackedTree + "\nxref\n0 2")},
+        {"the same, and a trailer without a table",
+         replace("\nxref\n", oldPackedTree + "\nxref\n") + "trailer\n<</Root 1 0 R>>\n"},
         {"a plain object that replaces one of an object stream",
          replace("\n2 0 obj", oldPackedTree + "\n2 0 obj")
              .substr(0, whole.find("xref\n") + oldPackedTree.size())},

@@ -256,35 +256,39 @@ TEST(DamagedFiles, GiveUpTheirCompressedObjects) {
 
 // Some programs write all objects plainly when they save a file again, and leave its object streams behind
 // them.
-TEST(DamagedFiles, ReplaceObjectsOnlyFromStreamsThatASectionKnows) {
+TEST(DamagedFiles, KeepPlainObjectsThatTheNewestTableLists) {
     const std::string packed = SpellStream("/Type/ObjStm/N 1/First 4", "2 0 (packed)");
-    const std::string file = SpellFile(
-        {"<</Type/Catalog/Pages 2 0 R>>", "(plain)", packed, SpellStream("/Type/XRef/Root 1 0 R", "")});
-    const std::string stream = std::to_string(file.find("4 0 obj"));
-    const std::string table = std::to_string(file.find("xref\n0 5"));
-    const auto add = [&](const std::string& entry) { return Replace(file, "/Size 5", "/Size 5" + entry); };
-    const auto update = [&](const std::string& text) {
-        return text + "xref\n0 0\ntrailer\n<</Root 1 0 R/Prev " + table + ">>\nstartxref\n0\n%%EOF\n";
-    };
+    const std::string file = SpellFile({"<</Type/Catalog/Pages 2 0 R>>", "(plain)", packed});
+    const std::string position = std::to_string(file.find("2 0 obj"));
+    const std::string row = std::string(10 - position.size(), '0') + position + " 00000 ";
+    const std::string update = file + "5 0 obj\n5\nendobj\nxref\n5 1\n0000000000 00000 n \ntrailer\n"
+                                      "<</Root 1 0 R/Prev 17>>\nstartxref\n0\n%%EOF\n";
+    const std::string stray = "trailer\n<</Root 1 0 R>>\nstartxref\n0\n%%EOF\n";
+    const std::string section = "5 0 obj\n" + SpellStream("/Type/XRef/Root 1 0 R", "") + "\nendobj\n";
+    const std::string attached = "5 0 obj\n" + SpellStream("", SpellFile({"1", "2"})) + "\nendobj\n";
     const struct {
         const char* what;
         std::string text;
         std::string value;
     } cases[] = {
-        {"no section", file, "plain"},
-        {"neither the newest section nor an older one", update(file), "plain"},
-        {"an older section that isn't there", add("/Prev 9999"), "plain"},
-        {"an older section", add("/Prev " + stream), "packed"},
-        {"the newest section", add("/XRefStm " + stream), "packed"},
-        {"an older one than the newest", update(add("/XRefStm " + stream)), "packed"},
+        {"a table of all objects", file, "plain"},
+        {"a row too many", Replace(file, "xref\n0 4", "xref\n0 5"), "plain"},
+        {"rows too few", Replace(file, "xref\n0 4", "xref\n0 2"), "plain"},
+        {"a row that can't be read", Replace(file, " 00000 n", " 0x000 x"), "plain"},
+        {"several parts", Replace(file, "xref\n0 4\n", "xref\n7 0\n0 4\n"), "plain"},
+        {"an older section that isn't there", Replace(file, "/Size 4", "/Size 4/Prev 9999"), "plain"},
+        {"a trailer without a table", file + stray, "plain"},
+        {"a hybrid file", Replace(file, row + "n", row + "f"), "packed"},
+        {"an update", update, "packed"},
+        {"an update, and a trailer without a table", update + stray, "packed"},
+        {"an update, and the table of an attached file", update + attached, "packed"},
+        {"a cross-reference stream", file + section, "packed"},
         {"a lost section behind the newest", file + "5 0 obj\n" + packed + "\nendobj\n" + kLong, "packed"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(ReadObject(Replace(c.text, "startxref\n", "startxref\n9", true), 2), c.value) << c.what;
-    const std::string row = "0000000" + std::to_string(file.find("2 0 obj"));
-    ASSERT_EQ(row.size(), 9u);
-    EXPECT_EQ(ReadObject(Replace(file, row, "000000099"), 2), "plain") << "one wrong row";
-    EXPECT_EQ(ReadObject(file.substr(0, file.rfind(">>")), 2), "packed") << "the rest may have named one";
+    EXPECT_EQ(ReadObject(Replace(file, row, "0000000099 00000 "), 2), "plain") << "one wrong row";
+    EXPECT_EQ(ReadObject(file.substr(0, file.rfind(">>")), 2), "plain") << "a trailer without its end";
 }
 
 // ISO 32000-1, 7.5.8.4: readers that know cross-reference streams find what the table hides from others.
