@@ -431,10 +431,9 @@ void PDFile::FindCompressedObjects() {
         if (object->value["Type"].IsName("ObjStm")) streams.emplace_back(position, number);
         if (object->value["Type"].IsName("XRef")) newestXRefStream = std::max(newestXRefStream, position);
     }
-    const std::size_t table = FindNewestTable(newestXRefStream);
     BSE::CFileWindow window(m_bytes);
-    const std::vector<bool> plain =
-        BSE::ReadPlainNumbers(window, static_cast<std::int64_t>(table), m_entries.size());
+    const std::vector<std::int64_t> plain =
+        BSE::FindPlainObjects(window, FindTables(newestXRefStream), GetSize());
     std::ranges::sort(streams, std::greater()); // the newest stands last
     for (const auto& [position, number] : streams) {
         const ObjectStream* stream = GetObjectStream(number);
@@ -442,22 +441,23 @@ void PDFile::FindCompressedObjects() {
             const std::uint32_t packed = stream->places[i].first;
             // They are as new as the stream that holds them, unless this was left behind.
             const bool isReplaced = packed < GetSize() && m_entries[packed].place == Place::Found &&
-                                    m_found.at(packed) < position && (position > table || !plain[packed]);
+                                    m_found.at(packed) < position &&
+                                    std::cmp_greater(position, plain[packed]);
             if (isReplaced) m_entries[packed] = {};
             AddEntry(packed, Place::Compressed, number, i);
         }
     }
 }
 
-// Behind its keyword; 0 when there is none behind the position given.
-std::size_t PDFile::FindNewestTable(std::size_t behind) const {
-    std::size_t at = m_bytes.rfind("xref");
-    while (at != m_bytes.npos && at > behind) {
+// Where the rows begin of those behind this position.
+std::vector<std::int64_t> PDFile::FindTables(std::size_t position) const {
+    std::vector<std::int64_t> tables;
+    for (std::size_t at = m_bytes.find("xref", position + 1); at != m_bytes.npos;
+         at = m_bytes.find("xref", at + 4)) {
         const bool isStart = m_bytes[at - 1] == 't'; // `startxref` ends in the same letters
-        if (!isStart && !IsData(at)) return at + 4;
-        at = m_bytes.substr(0, at).rfind("xref");
+        if (!isStart && !IsData(at)) tables.push_back(static_cast<std::int64_t>(at) + 4);
     }
-    return 0;
+    return tables;
 }
 
 PDObj* PDFile::ReadObject(std::uint32_t number) {

@@ -110,7 +110,7 @@ private:
     [[nodiscard]] bool HasPages();
     [[nodiscard]] bool FindCatalog();
     void FindCompressedObjects();
-    [[nodiscard]] std::size_t FindNewestTable(std::size_t behind) const;
+    [[nodiscard]] std::vector<std::int64_t> FindTables(std::size_t position) const;
 
     [[nodiscard]] PDValue FindEncrypt();
     [[nodiscard]] BSE::EncryptDictionary ReadEncryption();

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <limits>
 
 namespace BSE {
 namespace {
@@ -12,6 +13,35 @@ namespace {
 constexpr std::size_t kBlock = 65536;
 constexpr std::int64_t kLookBack = 64; // callers look at what stands before a keyword
 constexpr std::size_t kMostRanges = 4096;
+
+// A table ends where the next one begins, or many would take forever.
+void EnterPlainObjects(CFileWindow& window, std::int64_t table, std::int64_t end,
+                       std::vector<std::int64_t>& plain) {
+    constexpr std::size_t longestRow = 64;
+    std::int64_t rows = table;
+    std::uint64_t number = 0;
+    while (rows < end) {
+        const std::string_view text = window.View(rows, longestRow).substr(0, longestRow);
+        std::array<std::string_view, 3> words;
+        std::size_t behind = 0;
+        for (std::string_view& word : words) {
+            const std::size_t begin =
+                std::min(text.find_first_not_of(common::kWhiteSpace, behind), text.size());
+            behind = std::min(text.find_first_of(common::kWhiteSpace, begin), text.size());
+            word = text.substr(begin, behind - begin);
+        }
+        const auto& [first, second, kind] = words;
+        if (kind.size() == 1 && !common::IsDigit(static_cast<unsigned char>(kind[0]))) {
+            if (kind != "f" && number < plain.size()) plain[number] = table;
+            ++number;
+            rows += static_cast<std::int64_t>(behind);
+        } else if (std::from_chars(first.data(), first.data() + first.size(), number).ec == std::errc()) {
+            rows += kind.data() - text.data(); // the first number of those that follow
+        } else {
+            return;
+        }
+    }
+}
 
 } // namespace
 
@@ -103,30 +133,14 @@ std::int64_t CStreamEndSearch::GetLengthUpTo(std::int64_t start, std::int64_t ke
     return bytes.ends_with('\n') || bytes.ends_with('\r') ? length - 1 : length;
 }
 
-std::vector<bool> ReadPlainNumbers(CFileWindow& window, std::int64_t rows, std::size_t count) {
-    constexpr std::size_t longestRow = 64;
-    std::vector<bool> plain(count);
-    std::uint64_t number = 0;
-    while (true) {
-        const std::string_view text = window.View(rows, longestRow).substr(0, longestRow);
-        std::array<std::string_view, 3> words;
-        std::size_t end = 0;
-        for (std::string_view& word : words) {
-            const std::size_t begin = std::min(text.find_first_not_of(common::kWhiteSpace, end), text.size());
-            end = std::min(text.find_first_of(common::kWhiteSpace, begin), text.size());
-            word = text.substr(begin, end - begin);
-        }
-        const auto& [first, second, kind] = words;
-        if (kind.size() == 1 && !common::IsDigit(static_cast<unsigned char>(kind[0]))) {
-            if (kind != "f" && number < count) plain[number] = true;
-            ++number;
-            rows += static_cast<std::int64_t>(end);
-        } else if (std::from_chars(first.data(), first.data() + first.size(), number).ec == std::errc()) {
-            rows += kind.data() - text.data(); // the first number of those that follow
-        } else {
-            return plain;
-        }
-    }
+std::vector<std::int64_t> FindPlainObjects(CFileWindow& window, const std::vector<std::int64_t>& tables,
+                                           std::size_t count) {
+    std::vector<std::int64_t> plain(count);
+    for (std::size_t i = 0; i < tables.size(); ++i)
+        EnterPlainObjects(window, tables[i],
+                          i + 1 < tables.size() ? tables[i + 1] : std::numeric_limits<std::int64_t>::max(),
+                          plain);
+    return plain;
 }
 
 } // namespace BSE

@@ -78,9 +78,13 @@ private:
     CLiteralSearch m_streams;
 };
 
-// Which of so many objects a cross-reference table lists as in use, and thus as written plainly. `rows` is
-// where they begin. Some programs write all objects plainly when they save a file again, and leave its object
-// streams behind them: nothing but this tells. Where the rows lead, and how many are announced, may be wrong.
-[[nodiscard]] std::vector<bool> ReadPlainNumbers(CFileWindow& window, std::int64_t rows, std::size_t count);
+// For each of so many objects, the last table that lists it as in use, and thus as written plainly, or 0.
+// Tables are told by where their rows begin, in the order of the file. Where rows lead, and how many are
+// announced, may be wrong.
+//
+// Some programs write all objects plainly when they save a file again, and leave its object streams behind
+// them. Nothing else tells that these are out of date.
+[[nodiscard]] std::vector<std::int64_t>
+FindPlainObjects(CFileWindow& window, const std::vector<std::int64_t>& tables, std::size_t count);
 
 } // namespace BSE

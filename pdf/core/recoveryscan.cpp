@@ -87,7 +87,7 @@ void CRecoveryScan::Run(CXRefTable& found) {
         for (std::int64_t table = tables.Find(position); table < next;) {
             const bool isStart = m_window->View(std::max<std::int64_t>(table - 1, 0), 1).starts_with('t');
             table += static_cast<std::int64_t>(kTable.size());
-            if (!isStart) m_newestTable = table - m_headerOffset; // `startxref` ends in the same letters
+            if (!isStart) m_newestTables.push_back(table); // `startxref` ends in the same letters
             table = tables.Find(table);
         }
         if (next == BSE::CLiteralSearch::kNone) break;
@@ -160,7 +160,7 @@ std::int64_t CRecoveryScan::SkipStream(std::int64_t keyword) {
     const CStreamFacts facts = ReadStreamFacts(text, size);
     if (facts.type == "XRef") {
         m_trailers.push_back({m_objectValue, keyword});
-        m_newestTable = 0;
+        m_newestTables.clear();
     }
     if (facts.type == "ObjStm") m_objectStreams.push_back(m_object);
     const std::int64_t data = m_objectValue + facts.dataOffset;

@@ -30,9 +30,8 @@ public:
     // What may be trailer dictionaries, those of cross-reference streams included, in the order of the file.
     [[nodiscard]] const std::vector<Range>& GetTrailers() const { return m_trailers; }
     [[nodiscard]] const std::vector<Place>& GetObjectStreams() const { return m_objectStreams; }
-    // Where the rows of the newest section begin, from the header on; 0 where that is a cross-reference
-    // stream, or there is none.
-    [[nodiscard]] std::int64_t GetNewestTable() const { return m_newestTable; }
+    // Where the rows of the tables behind the newest cross-reference stream begin.
+    [[nodiscard]] const std::vector<std::int64_t>& GetNewestTables() const { return m_newestTables; }
 
 private:
     void EnterObject(std::int64_t keyword, CXRefTable& found);
@@ -47,7 +46,7 @@ private:
     CXRefTable::Entry m_replaced;   // what was known of it before
     std::vector<Range> m_trailers;
     std::vector<Place> m_objectStreams;
-    std::int64_t m_newestTable = 0;
+    std::vector<std::int64_t> m_newestTables;
 };
 
 } // namespace PDF

@@ -46,7 +46,7 @@ void CTableRecovery::Scan() {
     scan.Run(m_found);
     m_trailers = scan.GetTrailers();
     m_objectStreams = scan.GetObjectStreams();
-    m_newestTable = scan.GetNewestTable();
+    m_newestTables = scan.GetNewestTables();
 }
 
 // Objects in object streams are as new as the stream that holds them, unless this was left behind.
@@ -57,16 +57,15 @@ void CTableRecovery::EnterObjectStreams(CFileParser& parser) {
     const CSilence silence(m_file);
     const CFileParts& parts = m_file.GetParts();
     BSE::CFileWindow window(parts.source->input);
-    const std::vector<bool> plain =
-        BSE::ReadPlainNumbers(window, parts.header.position + m_newestTable, m_found.GetCount());
+    const std::vector<std::int64_t> plain = BSE::FindPlainObjects(window, m_newestTables, m_found.GetCount());
     for (const CRecoveryScan::Place& place : objectStreams) {
         if (m_found.GetPosition(place.number) != place.position) continue; // replaced by a later object
         const CObjectPtr stream = parser.ReadIndirectObjectAt(place.position);
         const std::int64_t age = m_found.GetAge(place.number);
         std::uint32_t index = 0;
         for (const std::uint32_t number : CObjectStream::ReadNumbers(stream)) {
-            const bool isKept = place.position < m_newestTable &&
-                                m_found.GetEntry(number).kind == CXRefTable::Kind::Used && plain[number];
+            const bool isKept = m_found.GetEntry(number).kind == CXRefTable::Kind::Used &&
+                                place.position + parts.header.position < plain[number];
             if (!isKept && m_found.GetAge(number) < age)
                 m_found.SetCompressedEntry(number, place.number, index);
             ++index;

@@ -55,7 +55,7 @@ private:
     CXRefTable m_found;
     std::vector<CRecoveryScan::Place> m_objectStreams; // not yet looked into
     std::vector<CRecoveryScan::Range> m_trailers;
-    std::int64_t m_newestTable = 0;
+    std::vector<std::int64_t> m_newestTables;
     bool m_hasScanned = false;
     bool m_isRebuilt = false;
 };

@@ -256,16 +256,18 @@ TEST(DamagedFiles, GiveUpTheirCompressedObjects) {
 
 // Some programs write all objects plainly when they save a file again, and leave its object streams behind
 // them.
-TEST(DamagedFiles, KeepPlainObjectsThatTheNewestTableLists) {
+TEST(DamagedFiles, KeepPlainObjectsThatTheNewestTablesList) {
     const std::string packed = SpellStream("/Type/ObjStm/N 1/First 4", "2 0 (packed)");
     const std::string file = SpellFile({"<</Type/Catalog/Pages 2 0 R>>", "(plain)", packed});
     const std::string position = std::to_string(file.find("2 0 obj"));
     const std::string row = std::string(10 - position.size(), '0') + position + " 00000 ";
-    const std::string update = file + "5 0 obj\n5\nendobj\nxref\n5 1\n0000000000 00000 n \ntrailer\n"
-                                      "<</Root 1 0 R/Prev 17>>\nstartxref\n0\n%%EOF\n";
+    const std::string update = "6 0 obj\n6\nendobj\nxref\n6 1\n0000000000 00000 n \ntrailer\n"
+                               "<</Root 1 0 R/Prev 17>>\nstartxref\n0\n%%EOF\n";
     const std::string stray = "trailer\n<</Root 1 0 R>>\nstartxref\n0\n%%EOF\n";
     const std::string section = "5 0 obj\n" + SpellStream("/Type/XRef/Root 1 0 R", "") + "\nendobj\n";
-    const std::string attached = "5 0 obj\n" + SpellStream("", SpellFile({"1", "2"})) + "\nendobj\n";
+    const std::string replaced = SpellFile({"<</Type/Catalog/Pages 2 0 R>>", "(plain)"}) + "3 0 obj\n" +
+                                 packed + "\nendobj\n" + section;
+    const std::string attached = "7 0 obj\n" + SpellStream("", SpellFile({"1", "2"})) + "\nendobj\n";
     const struct {
         const char* what;
         std::string text;
@@ -279,9 +281,11 @@ TEST(DamagedFiles, KeepPlainObjectsThatTheNewestTableLists) {
         {"an older section that isn't there", Replace(file, "/Size 4", "/Size 4/Prev 9999"), "plain"},
         {"a trailer without a table", file + stray, "plain"},
         {"a hybrid file", Replace(file, row + "n", row + "f"), "packed"},
-        {"an update", update, "packed"},
-        {"an update, and a trailer without a table", update + stray, "packed"},
-        {"an update, and the table of an attached file", update + attached, "packed"},
+        {"an update of another object", file + update, "plain"},
+        {"packed by an update", replaced, "packed"},
+        {"and one of another object", replaced + update, "packed"},
+        {"and a trailer without a table", replaced + update + stray, "packed"},
+        {"and the table of an attached file", replaced + update + attached, "packed"},
         {"a cross-reference stream", file + section, "packed"},
         {"a lost section behind the newest", file + "5 0 obj\n" + packed + "\nendobj\n" + kLong, "packed"},
     };
