@@ -36,8 +36,8 @@ private:
     int m_loaded = 0;
     std::int64_t m_sourceRow = -1; // the one in m_samples
     std::vector<unsigned char> m_samples;
-    std::vector<std::uint32_t>
-        m_columns; // how much of each is white in a row of boxes; the last one isn't there
+    // How much of each is white in a row of boxes. The one behind the last stays 0.
+    std::vector<std::uint32_t> m_columns;
 };
 
 } // namespace PDF

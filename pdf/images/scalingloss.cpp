@@ -301,7 +301,7 @@ public:
           m_dottedInk(m_scaled.GetInk(), x, y, kDottedInk), m_paper(m_paperColor, x, y, kPaper),
           m_tones(x, y), m_letters(x.pixels, x.pixelLength, y.pixelLength, m_scaled.GetInk()),
           m_packed(BSE::ComputeRowSize(x.pixels, 1, 1)) {
-        if (m_scaled.HasGroundOfInk())
+        if (!isDithered && m_scaled.HasGroundOfInk())
             m_lettersOnInk.emplace(x.pixels, x.pixelLength, y.pixelLength, m_paperColor);
         for (int box = 0; box < x.boxes; ++box)
             m_boxes.resize(static_cast<std::size_t>(x.GetStart(box + 1)), static_cast<std::uint32_t>(box));
@@ -323,7 +323,7 @@ public:
         }
         m_letters.Finish();
         if (m_lettersOnInk) m_lettersOnInk->Finish();
-        return m_isDithered || !HasOtherLetters();
+        return !HasOtherLetters();
     }
 
 private:
@@ -365,7 +365,7 @@ private:
         for (int y = top; y < bottom; ++y) {
             if (m_source.ReadAll(m_packed.data(), m_packed.size()) != m_packed.size()) return false;
             UnpackColors(m_packed.data(), m_x.pixels, m_row);
-            m_letters.AddRow(m_row.data(), m_here.atSource.data());
+            if (!m_isDithered) m_letters.AddRow(m_row.data(), m_here.atSource.data());
             if (m_lettersOnInk) m_lettersOnInk->AddRow(m_row.data(), m_here.atSource.data());
             m_tones.AddSourceRow(m_row);
             LeaveLost(m_row, y - top < m_reachY ? m_above : m_here,
