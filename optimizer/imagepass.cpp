@@ -548,7 +548,8 @@ CImagePass::COutcome CImagePass::Encode(CImage& original, CWork& work) {
     };
     std::optional<CCodedImage> coded = encode();
     if (!IsLossy(work.source) && coded && coded->GetSize() > originalSize) {
-        codings.lossyLimit = limit; // it grows without loss, too
+        // It grows without loss. For less than a third of that, text in pictures would blur.
+        codings.lossyLimit = coded->GetSize() / 3 * 2;
         coded = encode();
     }
     if (coded && m_options.forceCompressionTypes && (allowed & GetBit(coded->compression)) == 0)

@@ -368,12 +368,20 @@ TEST(ImagePass, ConvertsColorsWhateverThatCosts) {
             EXPECT_EQ(copy["ColorSpace"][1].GetName(), base) << colors;
         }
     }
+    const auto print = [](const std::string& rgbSamples) {
+        CSaved saved({Image(100, static_cast<int>(rgbSamples.size() / 300), 8,
+                            "/Filter/FlateDecode/ColorSpace/DeviceRGB", Encode(rgbSamples, "FlateDecode"))},
+                     [](COptions& options) { options.SetProfile(2); });
+        return saved.Describe(saved.Get("X"));
+    };
     // Flate finds a repetition within 32 KB. With a fourth colour it is too far away.
     const std::string noise = Noise(100 * 100 * 3);
-    CSaved saved({Image(100, 300, 8, "/Filter/FlateDecode/ColorSpace/DeviceRGB",
-                        Encode(noise + noise + noise, "FlateDecode"))},
-                 [](COptions& options) { options.SetProfile(2); });
-    EXPECT_EQ(saved.Describe(saved.Get("X")), "100 300 8 DeviceCMYK DCTDecode");
+    EXPECT_EQ(print(noise + noise + noise), "100 300 8 DeviceCMYK DCTDecode");
+    // JPEG would save some percent, and blur the lines.
+    const IsMarked isHatched = [&](int x, int y) { return isLine(x, y) || (x + y) % 7 == 0; };
+    EXPECT_EQ(print(noise.substr(0, 100 * 40 * 3) +
+                    DrawPixels(100, 200, isHatched, "\xFF\x10\x10", "\xF0\xFF\xF0")),
+              "100 240 8 DeviceCMYK FlateDecode");
 }
 
 // The page writes the same numbers without a profile as well. They need no new data.
