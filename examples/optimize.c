@@ -569,8 +569,8 @@ static int SaveAs(KalvexHandle handle, const char* out, const Access* access) {
     return isSaved;
 }
 
-/* A file that is as small as it can be stays as it is, and then has lost nothing that the save warns of. A
- * stream gets nothing until that is known. */
+/* A file that gets no smaller stays as it is, and then has lost nothing that the save warns of. A stream gets
+ * nothing until that is known. */
 static int SaveSmaller(KalvexHandle handle, FILE* original, const char* in, const char* out,
                        const Access* access) {
     const int isStream = IsStream(out);
@@ -584,7 +584,7 @@ static int SaveSmaller(KalvexHandle handle, FILE* original, const char* in, cons
         isDone = Tell(0, out, handle);
     } else if ((document ? (long long)document->size : GetSize(out)) >= GetSize(in)) {
         isDone = isStream ? CopyInto(original, out) : Replace(original, out);
-        if (isDone) fprintf(stderr, "optimize: %s is as small as it gets: %s is a copy of it\n", in, out);
+        if (isDone) fprintf(stderr, "optimize: found nothing to save in %s: %s is a copy of it\n", in, out);
     } else {
         isDone = !document || Deliver(document, out);
         if (isDone) PrintReport(report, isDone, out, handle);
