@@ -35,7 +35,8 @@ PDLGroup GetGroup(std::string_view catalogKey) {
 } // namespace
 
 bool PDLInput::ClassifyObjects() {
-    m_records.resize(GetSize());
+    m_ownSize = GetSize();
+    m_records.resize(m_ownSize);
     ReadPageTree();
     if (m_pageNumbers.empty()) return false;
     OrderPages();
@@ -71,9 +72,9 @@ void PDLInput::ReadPageTree() {
         const PDValue& kid = levels.back().kids.front();
         levels.back().kids = levels.back().kids.subspan(1);
         const std::size_t parent = levels.back().node;
-        const PDObj* object = GetObject(
-            kid.IsDictionary() ? NewObject(*GetObject(m_nodes[parent].number), kid) : kid.GetReference());
-        if (!object) MissObject();
+        const PDObj* object = kid.IsDictionary()
+                                  ? GetObject(NewObject(*GetObject(m_nodes[parent].number), kid))
+                                  : FindOwnObject(kid.GetReference());
         if (!object || object == catalog || !object->value.IsDictionary()) continue;
         const Kind kind = m_records[object->number].kind;
         // Some pages call themselves nodes, but have no count.
@@ -85,6 +86,13 @@ void PDLInput::ReadPageTree() {
             descend(*object, parent);
     }
     WriteNodes();
+}
+
+// One that pages need. If it is lost, a new object may have its number.
+const PDObj* PDLInput::FindOwnObject(std::uint32_t number) {
+    const PDObj* object = number < m_ownSize ? GetObject(number) : nullptr;
+    if (!object) MissObject(number);
+    return object;
 }
 
 void PDLInput::AddNode(const PDObj& object, std::size_t parent) {
@@ -139,6 +147,11 @@ void PDLInput::AddPage(const PDObj& object, std::size_t parent) {
     m_pageNumbers.push_back(number);
     m_nodes[parent].kids.push_back(PDValue::Reference(number));
     ++m_nodes[parent].pageCount;
+    // A page that shows nothing any more is lost, too.
+    const PDValue& contents = object.value["Contents"];
+    const auto streams = contents.GetElements();
+    for (const PDValue& stream : streams.empty() ? std::span(&contents, 1) : streams)
+        if (stream.GetReference() != 0) (void)FindOwnObject(stream.GetReference());
 
     std::vector<PDEntry> entries;
     for (const PDEntry& entry : object.value.GetEntries())

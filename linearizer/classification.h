@@ -101,6 +101,7 @@ private:
 
     // The page tree.
     void ReadPageTree();
+    [[nodiscard]] const PDObj* FindOwnObject(std::uint32_t number);
     void AddNode(const PDObj& object, std::size_t parent);
     void AddPage(const PDObj& object, std::size_t parent);
     void WriteNodes();
@@ -124,6 +125,7 @@ private:
     void AddDictionaryLinks(const PDValue& dictionary, std::initializer_list<std::string_view> without);
     void Push(std::size_t first, std::size_t end);
 
+    std::uint32_t m_ownSize = 0;            // of the document, before objects were added
     std::vector<PDLObjectRecord> m_records; // by object number
     std::vector<Link> m_links;
     std::vector<Link> m_upwardLinks; // of the object that is being read

@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::size_t kHeaderRange = 1000; // readers accept that much in front of a file
 constexpr std::size_t kXRefTolerance = 9;  // offsets are often wrong by a line end or a space
+constexpr std::size_t kLongestTail = 4096; // how far from the end of a file readers look for `startxref`
 constexpr int kDeepest = 8;
 
 // Of all object streams together. Text packs well, but a few bytes can unpack to any size.
@@ -175,6 +176,12 @@ const PDValue& PDFile::ResolveFirst(const PDValue& value) {
     return elements.empty() ? resolved : Resolve(elements.front());
 }
 
+void PDFile::MissObject(std::uint32_t number) {
+    const bool isListed = number < m_entries.size() && m_entries[number].place != Place::Unknown;
+    const bool hasNoRow = number != 0 && number < m_trailer["Size"].GetInteger() && !isListed;
+    m_hasLostObjects |= m_isRebuilt || (m_hasFilledGaps && hasNoRow);
+}
+
 std::uint32_t PDFile::AddObject(const PDObj& origin, PDValue value) {
     PDObj& object = m_objects.emplace_back(origin);
     object.number = GetSize();
@@ -191,7 +198,9 @@ std::uint32_t PDFile::AddObject(const PDObj& origin, PDValue value) {
 bool PDFile::ReadSections() {
     const std::size_t start = m_bytes.rfind("startxref");
     if (start == m_bytes.npos) return false;
-    const auto first = PDParser(m_bytes, start + 9, m_arena).ParseNumber();
+    PDParser parser(m_bytes, start + 9, m_arena);
+    const auto first = parser.ParseNumber();
+    if (HasUpdateBehind(parser.GetPosition())) return false;
     std::unordered_set<std::uint64_t> visited;
     for (std::uint64_t next = first.value_or(0); next != 0 && visited.insert(next).second;) {
         const PDValue trailer = ReadSection(next);
@@ -203,6 +212,16 @@ bool PDFile::ReadSections() {
     return GetRoot() != 0;
 }
 
+// An update that lost its end. Near the end of the file it may also be what a longer one has left.
+bool PDFile::HasUpdateBehind(std::size_t position) {
+    constexpr std::string_view marker = "%%EOF";
+    if (m_bytes.size() - position <= kLongestTail) return false;
+    const std::size_t end = m_bytes.find(marker, position);
+    if (end == m_bytes.npos) return false;
+    PDParser parser(m_bytes, end + marker.size(), m_arena);
+    return parser.SkipWord("xref") || parser.ParseHeader();
+}
+
 // An update may leave out what an older trailer says, above all that the file is encrypted. Its title and
 // author are gone, though, where the newest trailer with a catalog doesn't name them.
 void PDFile::TakeTrailer(const PDValue& trailer) {
@@ -212,7 +231,7 @@ void PDFile::TakeTrailer(const PDValue& trailer) {
         if (!m_trailer[key] && trailer[key]) entries.push_back({key, trailer[key]});
     };
     if (!m_trailer["Root"]) take("Info");
-    for (const char* key : {"Root", "Encrypt", "ID"}) take(key);
+    for (const char* key : {"Root", "Encrypt", "ID", "Size"}) take(key);
     if (entries.size() > known.size())
         m_trailer = PDValue::Dictionary(m_arena.Keep(std::span<const PDEntry>(entries)));
 }

@@ -48,8 +48,9 @@ public:
     [[nodiscard]] bool HasLostObjects() const { return m_hasLostObjects; }
     // So much of the file is taken for several objects that reading it would take forever.
     [[nodiscard]] bool IsTangled() const { return m_isTangled || m_arena.lookAhead.IsOverdrawn(); }
-    // Something refers to an object that isn't there. Whole files have such references, too.
-    void MissObject() { m_hasLostObjects |= m_isRebuilt; }
+    // A page needs an object that isn't there. Whole files have such references, too: it is lost only where
+    // the cross-references that could tell of it are.
+    void MissObject(std::uint32_t number);
     // One more than the highest number in use.
     [[nodiscard]] std::uint32_t GetSize() const { return static_cast<std::uint32_t>(m_entries.size()); }
 
@@ -94,6 +95,7 @@ private:
 
     // Cross-reference sections, from the newest to the oldest: what is known already stays.
     [[nodiscard]] bool ReadSections();
+    [[nodiscard]] bool HasUpdateBehind(std::size_t position);
     void TakeTrailer(const PDValue& trailer);
     [[nodiscard]] PDValue ReadSection(std::uint64_t position);
     [[nodiscard]] PDValue ReadTable(std::size_t position);

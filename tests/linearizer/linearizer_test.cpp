@@ -419,6 +419,11 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
              .substr(0, whole.find("xref\n") + oldPackedTree.size())},
         {"an object stream described in other objects", pack("[44 0 R]")},
         {"rubbish in front", std::string(600, 'x') + whole},
+        {"an update that lost its end",
+         replace("Kids[3 0 R 4 0 R]", "Kids[4 0 R      ]") + "23 0 obj\n" +
+             SpellStream("", std::string(5000, ' ')) +
+             "\nendobj\n2 0 obj\n<</Type/Pages/Count 4/Kids[3 0 R 4 0 R]/Resources 17 0 R" +
+             "/MediaBox[0 0 300 200]>>\nendobj\nxref\n2 1\n00000"},
         {"moved by an editor", replace("%PDF-1.7\n", "%PDF-1.7\r\n%more\r\n")},
         {"no cross-references", whole.substr(0, whole.find("xref\n"))},
         {"an attached document, encrypted by its trailer, and no cross-references",
@@ -456,6 +461,11 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         {"a lost filter", pack("99 0 R")},
         {"an object stream that ends too early", cutPacked()},
         {"a file that ends before its last pages", whole.substr(0, whole.find("\n7 0 obj"))},
+        {"one whose last page has the number of a new object",
+         replace("/Resources 17 0 R", "/Resources<<>>   ").substr(0, whole.find("\n8 0 obj"))},
+        {"a file that ends before what its last page shows", whole.substr(0, whole.find("\n12 0 obj"))},
+        {"a page that stood in a lost part of the file, and an older section that isn't there",
+         refer(replace("\n7 0 obj", "\n7 0 xxx"), "17")},
     };
     for (const auto& [damage, bytes] : lost)
         EXPECT_FALSE(Linearize(Write("input.pdf", bytes), GetPath("output.pdf"))) << damage;
