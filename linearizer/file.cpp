@@ -177,9 +177,9 @@ const PDValue& PDFile::ResolveFirst(const PDValue& value) {
 }
 
 void PDFile::MissObject(std::uint32_t number) {
-    const bool isListed = number < m_entries.size() && m_entries[number].place != Place::Unknown;
-    const bool hasNoRow = number != 0 && number < m_trailer["Size"].GetInteger() && !isListed;
-    m_hasLostObjects |= m_isRebuilt || (m_hasFilledGaps && hasNoRow);
+    const bool isFree = number == 0 || (number < m_entries.size() && m_entries[number].place == Place::Free);
+    const bool isInUse = !isFree && number < m_trailer["Size"].GetInteger();
+    m_hasLostObjects |= m_isRebuilt || (m_hasFilledGaps && isInUse);
 }
 
 std::uint32_t PDFile::AddObject(const PDObj& origin, PDValue value) {
