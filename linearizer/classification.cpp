@@ -95,6 +95,19 @@ const PDObj* PDLInput::FindOwnObject(std::uint32_t number) {
     return object;
 }
 
+// A page that shows nothing any more is as good as lost.
+void PDLInput::CheckContents(const PDValue& contents) {
+    std::span<const PDValue> streams = contents.GetElements();
+    if (const std::uint32_t number = contents.GetReference(); number != 0) {
+        const PDObj* object = FindOwnObject(number);
+        // Many pages may share a long list.
+        if (object && !std::exchange(m_records[number].isChecked, true))
+            streams = object->value.GetElements();
+    }
+    for (const PDValue& stream : streams)
+        if (stream.GetReference() != 0) (void)FindOwnObject(stream.GetReference());
+}
+
 void PDLInput::AddNode(const PDObj& object, std::size_t parent) {
     m_records[object.number].kind = Kind::PagesNode;
     Node node;
@@ -147,11 +160,7 @@ void PDLInput::AddPage(const PDObj& object, std::size_t parent) {
     m_pageNumbers.push_back(number);
     m_nodes[parent].kids.push_back(PDValue::Reference(number));
     ++m_nodes[parent].pageCount;
-    // A page that shows nothing any more is lost, too.
-    const PDValue& contents = object.value["Contents"];
-    const auto streams = contents.GetElements();
-    for (const PDValue& stream : streams.empty() ? std::span(&contents, 1) : streams)
-        if (stream.GetReference() != 0) (void)FindOwnObject(stream.GetReference());
+    CheckContents(object.value["Contents"]);
 
     std::vector<PDEntry> entries;
     for (const PDEntry& entry : object.value.GetEntries())

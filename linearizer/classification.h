@@ -85,6 +85,7 @@ private:
         bool isOnPage = false;
         bool isListed = false;
         bool waitsForXObjects = false;
+        bool isChecked = false; // as the contents of a page
     };
     struct Page {
         std::size_t first = 0; // in m_pageObjects
@@ -104,6 +105,7 @@ private:
     [[nodiscard]] const PDObj* FindOwnObject(std::uint32_t number);
     void AddNode(const PDObj& object, std::size_t parent);
     void AddPage(const PDObj& object, std::size_t parent);
+    void CheckContents(const PDValue& contents);
     void WriteNodes();
     [[nodiscard]] bool IsNull(const PDValue& value);
     [[nodiscard]] PDValue ShareValue(const PDObj& origin, const PDValue& value);

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <utility>
 
 namespace PDL {
 namespace {
@@ -45,7 +46,12 @@ bool PDFile::Open(const PDSource& source) {
                           common::IsDigit(static_cast<unsigned char>(m_version[0])) &&
                           common::IsDigit(static_cast<unsigned char>(m_version[2]));
     if (!isNumber) m_version = "1.7";
-    if (ReadSections()) {
+    bool areSectionsRead = ReadSections();
+    if (const std::size_t update = FindCutUpdate(); update != m_bytes.npos) {
+        DropReplaced(update);
+        areSectionsRead = false;
+    }
+    if (areSectionsRead) {
         m_encrypt = FindEncrypt();
         // The catalog of an encrypted file may not be readable yet.
         if (IsEncrypted() || HasPages()) return true;
@@ -177,9 +183,11 @@ const PDValue& PDFile::ResolveFirst(const PDValue& value) {
 }
 
 void PDFile::MissObject(std::uint32_t number) {
-    const bool isFree = number == 0 || (number < m_entries.size() && m_entries[number].place == Place::Free);
-    const bool isInUse = !isFree && number < m_trailer["Size"].GetInteger();
-    m_hasLostObjects |= m_isRebuilt || (m_hasFilledGaps && isInUse);
+    const Place place = number < m_entries.size() ? m_entries[number].place : Place::Unknown;
+    const bool isInUse = place != Place::Unknown && place != Place::Free;
+    const bool isRowLost =
+        m_hasFilledGaps && place == Place::Unknown && number != 0 && number < m_trailer["Size"].GetInteger();
+    m_hasLostObjects |= m_isRebuilt || isInUse || isRowLost;
 }
 
 std::uint32_t PDFile::AddObject(const PDObj& origin, PDValue value) {
@@ -198,9 +206,7 @@ std::uint32_t PDFile::AddObject(const PDObj& origin, PDValue value) {
 bool PDFile::ReadSections() {
     const std::size_t start = m_bytes.rfind("startxref");
     if (start == m_bytes.npos) return false;
-    PDParser parser(m_bytes, start + 9, m_arena);
-    const auto first = parser.ParseNumber();
-    if (HasUpdateBehind(parser.GetPosition())) return false;
+    const auto first = PDParser(m_bytes, start + 9, m_arena).ParseNumber();
     std::unordered_set<std::uint64_t> visited;
     for (std::uint64_t next = first.value_or(0); next != 0 && visited.insert(next).second;) {
         const PDValue trailer = ReadSection(next);
@@ -210,16 +216,6 @@ bool PDFile::ReadSections() {
         next = static_cast<std::uint64_t>(std::max<std::int64_t>(previous.GetInteger(), 0));
     }
     return GetRoot() != 0;
-}
-
-// An update that lost its end. Near the end of the file it may also be what a longer one has left.
-bool PDFile::HasUpdateBehind(std::size_t position) {
-    constexpr std::string_view marker = "%%EOF";
-    if (m_bytes.size() - position <= kLongestTail) return false;
-    const std::size_t end = m_bytes.find(marker, position);
-    if (end == m_bytes.npos) return false;
-    PDParser parser(m_bytes, end + marker.size(), m_arena);
-    return parser.SkipWord("xref") || parser.ParseHeader();
 }
 
 // An update may leave out what an older trailer says, above all that the file is encrypted. Its title and
@@ -334,6 +330,8 @@ void PDFile::AddEntry(std::uint64_t number, Place place, std::uint64_t position,
 void PDFile::FindObjects() {
     if (!m_found.empty()) return;
     m_found.emplace(0, 0);
+    std::uint32_t last = 0;
+    std::size_t replaced = 0; // by the last one
     for (std::size_t at = m_bytes.find("obj"); at != m_bytes.npos; at = m_bytes.find("obj", at + 3)) {
         std::size_t start = at;
         const auto skipBack = [&](auto isPart) {
@@ -345,10 +343,19 @@ void PDFile::FindObjects() {
         if (!skipBack(common::IsDigit) || !skipBack(common::IsWhiteSpace) || !skipBack(common::IsDigit))
             continue;
         const auto number = PDParser(m_bytes, start, m_arena).ParseNumber();
-        if (number && *number < GetNumberLimit(m_bytes.size()))
-            m_found.insert_or_assign(static_cast<std::uint32_t>(*number), start); // the newest stands last
+        if (number && *number < GetNumberLimit(m_bytes.size())) {
+            last = static_cast<std::uint32_t>(*number);
+            replaced = std::exchange(m_found[last], start); // the newest stands last
+        }
         at = SkipStream(at);
     }
+    // One that the end of the file cuts off gives way to a whole one.
+    const std::string_view rest = m_bytes.substr(m_found[last]);
+    if (rest.find("endobj") != rest.npos || rest.find("trailer") != rest.npos) return;
+    if (replaced != 0)
+        m_found[last] = replaced;
+    else
+        m_cutObject = last;
 }
 
 // From the keyword that begins an object to the end of its stream, if that is where it should be. What looks
@@ -382,6 +389,34 @@ bool PDFile::Rebuild() {
     m_trailer = {};
     m_isRebuilt = true;
     return FillGaps();
+}
+
+// Where an update begins that lost its end, and so its section. Near the end of the file it may also be what
+// a longer one has left.
+std::size_t PDFile::FindCutUpdate() {
+    constexpr std::string_view marker = "%%EOF";
+    const std::size_t last = m_bytes.rfind("startxref");
+    if (last == m_bytes.npos || m_bytes.size() - last <= kLongestTail) return m_bytes.npos;
+    const std::size_t end = m_bytes.find(marker, last);
+    if (end == m_bytes.npos) return m_bytes.npos;
+    PDParser parser(m_bytes, end + marker.size(), m_arena);
+    return parser.SkipWord("xref") || parser.ParseHeader() ? end : m_bytes.npos;
+}
+
+// What the sections say holds for all that the update doesn't replace, be it by a plain object or, which only
+// its object streams tell, by a packed one.
+void PDFile::DropReplaced(std::size_t update) {
+    FindObjects();
+    for (std::uint32_t number = 0; number < GetSize(); ++number) {
+        Entry& entry = m_entries[number];
+        const auto found = m_found.find(number);
+        const bool isInUpdate = found != m_found.end() && found->second > update;
+        if (entry.place == Place::Plain && found != m_found.end() && !isInUpdate)
+            entry.place = Place::Found;
+        else if (entry.place != Place::Free || isInUpdate)
+            entry = {};
+    }
+    m_isRebuilt = true;
 }
 
 // What newer sections say holds, even when older ones can't be read: it is there that objects were replaced.
@@ -447,7 +482,8 @@ void PDFile::FindCompressedObjects() {
     for (const auto& [number, position] : m_found) {
         const PDObj* object = GetObject(number);
         if (!object) continue;
-        if (object->value["Type"].IsName("ObjStm")) streams.emplace_back(position, number);
+        if (object->value["Type"].IsName("ObjStm"))
+            streams.emplace_back(number == m_cutObject ? 0 : position, number);
         if (object->value["Type"].IsName("XRef")) newestXRefStream = std::max(newestXRefStream, position);
     }
     BSE::CFileWindow window(m_bytes);

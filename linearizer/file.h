@@ -95,7 +95,6 @@ private:
 
     // Cross-reference sections, from the newest to the oldest: what is known already stays.
     [[nodiscard]] bool ReadSections();
-    [[nodiscard]] bool HasUpdateBehind(std::size_t position);
     void TakeTrailer(const PDValue& trailer);
     [[nodiscard]] PDValue ReadSection(std::uint64_t position);
     [[nodiscard]] PDValue ReadTable(std::size_t position);
@@ -107,6 +106,8 @@ private:
     void FindObjects();
     [[nodiscard]] std::size_t SkipStream(std::size_t keyword);
     [[nodiscard]] bool IsData(std::size_t position) const;
+    [[nodiscard]] std::size_t FindCutUpdate();
+    void DropReplaced(std::size_t update);
     [[nodiscard]] bool Rebuild();
     [[nodiscard]] bool FillGaps();
     [[nodiscard]] bool HasPages();
@@ -152,6 +153,7 @@ private:
     std::size_t m_decodedSize = 0;                           // of their texts
     std::unordered_set<std::uint64_t> m_hiddenStreams;       // where hybrid files have cross-references
     std::unordered_map<std::uint32_t, std::size_t> m_found;  // by FindObjects
+    std::uint32_t m_cutObject = 0;                           // lost its end with that of the file
     std::vector<std::pair<std::size_t, std::size_t>> m_data; // what it skipped
 };
 

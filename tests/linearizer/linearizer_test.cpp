@@ -385,6 +385,11 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
                       std::to_string(packed.size()) + "\n%%EOF\n";
     std::string endless = replace("<</Length 2", "<</Length 99");
     endless.erase(endless.find("endstream"), 9);
+    const auto update = [](const std::string& text, const std::string& objects) {
+        return text + "23 0 obj\n" + SpellStream("", std::string(5000, ' ')) + "\nendobj\n" + objects;
+    };
+    std::string deleted = replace("1 0 0 rg 100 20 50 50 re f", "BT /F1 9 Tf (GONE) Tj ET  ");
+    deleted[deleted.find("xref\n0 23\n") + 10 + 20 * 20 + 17] = 'f';
     const std::pair<const char*, std::string> cases[] = {
         {"fewer rows than announced", whole.substr(0, lastRow - 11 * 20) + whole.substr(lastRow + 20)},
         {"an older section named by a reference",
@@ -420,10 +425,21 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         {"an object stream described in other objects", pack("[44 0 R]")},
         {"rubbish in front", std::string(600, 'x') + whole},
         {"an update that lost its end",
-         replace("Kids[3 0 R 4 0 R]", "Kids[4 0 R      ]") + "23 0 obj\n" +
-             SpellStream("", std::string(5000, ' ')) +
-             "\nendobj\n2 0 obj\n<</Type/Pages/Count 4/Kids[3 0 R 4 0 R]/Resources 17 0 R" +
-             "/MediaBox[0 0 300 200]>>\nendobj\nxref\n2 1\n00000"},
+         update(replace("Kids[3 0 R 4 0 R]", "Kids[4 0 R      ]"),
+                "2 0 obj\n<</Type/Pages/Count 4/Kids[3 0 R 4 0 R]/Resources 17 0 R/MediaBox[0 0 300 200]>>\n"
+                "endobj\nxref\n2 1\n00000")},
+        {"one in an object stream",
+         update(
+             replace("Kids[3 0 R 4 0 R]", "Kids[4 0 R      ]"),
+             "24 0 obj\n" +
+                 SpellStream("/Type/ObjStm/N 1/First 4",
+                             "2 0 <</Type/Pages/Kids[3 0 R 4 0 R]/Resources 17 0 R/MediaBox[0 0 300 200]>>") +
+                 "\nendobj\n25 0 ob")},
+        {"one that ends within an object", update(whole, "2 0 obj\n<</Type/Pages/Count 1/Kids[4 0 R")},
+        {"one that ends within an object stream",
+         update(whole,
+                "24 0 obj\n" + SpellStream("/Type/ObjStm/N 1/First 4", "2 0 <</Type/Pages/Kids[4 0 R]>>"))},
+        {"one behind another that deleted a drawing", update(deleted, "xref\n0 1\n00000")},
         {"moved by an editor", replace("%PDF-1.7\n", "%PDF-1.7\r\n%more\r\n")},
         {"no cross-references", whole.substr(0, whole.find("xref\n"))},
         {"an attached document, encrypted by its trailer, and no cross-references",
@@ -464,8 +480,11 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         {"one whose last page has the number of a new object",
          replace("/Resources 17 0 R", "/Resources<<>>   ").substr(0, whole.find("\n8 0 obj"))},
         {"a file that ends before what its last page shows", whole.substr(0, whole.find("\n12 0 obj"))},
-        {"a page that stood in a lost part of the file, and an older section that isn't there",
-         refer(replace("\n7 0 obj", "\n7 0 xxx"), "17")},
+        {"the same, and a list of that",
+         replace("/Contents 12 0 R", "/Contents 30 0 R").substr(0, whole.find("\n12 0 obj")) +
+             "\n30 0 obj\n[11 0 R 12 0 R]\nendobj\n"},
+        {"a page that isn't where its row says", replace("\n7 0 obj", "\n7 0 xxx")},
+        {"the same, and no section that has the row", refer(replace("\n7 0 obj", "\n7 0 xxx"), "17")},
     };
     for (const auto& [damage, bytes] : lost)
         EXPECT_FALSE(Linearize(Write("input.pdf", bytes), GetPath("output.pdf"))) << damage;
