@@ -8,12 +8,15 @@
 namespace PDF {
 namespace {
 
-// Millimetres. Smaller pieces of ink are dots and commas. Larger ones may be any number of letters that touch
-// each other, or the line below them.
+// Millimetres. Smaller pieces of ink have no white parts that tell letters apart. Larger ones may be any
+// number of letters that touch each other, or the line below them.
 constexpr double kLeastHeight = 0.8, kLeastWidth = 0.3;
 // What a letter encloses, in square millimetres. Less is dust, more is a cell of a table, or the ground.
 constexpr double kLeastHole = 0.03, kMostHole = 4;
-// The height of the tallest such part, in millimetres.
+// The smallest mark, in square millimetres: three pixels at 300 dpi, as small print has them for a decimal
+// point. Less is dust.
+constexpr double kLeastMark = 0.02;
+// The height of the tallest such part or mark, in millimetres.
 constexpr double kMostHeight = 8;
 
 // The height of a band, in such parts. The next one begins so early that it has all of each that this one
@@ -122,6 +125,17 @@ void CLetterComparison::CBand::RemoveRows(int count) {
     for (std::size_t& first : rows) first -= removed;
 }
 
+bool CLetterComparison::CBand::HasInkAt(int row, const CRun& pixels) const {
+    for (int y = std::max(row - 1, 0); y < std::min(row + 2, CountRows()); ++y) {
+        const auto end = runs.begin() + rows[y + 1];
+        auto run = std::partition_point(runs.begin() + rows[y], end,
+                                        [&](const CRun& left) { return left.right < pixels.left; });
+        for (; run != end && run->left <= pixels.right; ++run)
+            if (run->isInk) return true;
+    }
+    return false;
+}
+
 void CLetterComparison::RemoveRows(int count) {
     m_before.RemoveRows(count);
     m_after.RemoveRows(count);
@@ -132,6 +146,7 @@ void CLetterComparison::CompareBands(int lastTop) {
     const CParts before(m_before), after(m_after);
     FindChanges(before, after, lastTop); // holes that are gone
     FindChanges(after, before, lastTop); // holes that are new
+    FindLostMarks(before, lastTop);
 }
 
 // Of one version's letters, whose holes have become ink or ground in the other one.
@@ -153,11 +168,9 @@ void CLetterComparison::FindChanges(const CParts& parts, const CParts& others, i
                                                                                               : CFate::Kept);
         }
     }
-    for (std::size_t i = 0; i < fates.size(); ++i) {
-        const CPart& part = parts.Get()[i];
+    for (std::size_t i = 0; i < fates.size(); ++i)
         if (fates[i] == CFate::Filled || fates[i] == CFate::Open)
-            m_changes.push_back({part.left, m_top + part.top, part.right, m_top + part.bottom});
-    }
+            m_changes.push_back(GetPlace(parts.Get()[i]));
 }
 
 // One that begins in the band's first row has more above it, and was judged with that.
@@ -176,8 +189,29 @@ bool CLetterComparison::IsGround(const CParts& parts, const CPart& part) const {
     return parts.IsCut(part) || GetArea(part) >= kMostHole;
 }
 
+void CLetterComparison::FindLostMarks(const CParts& before, int lastTop) {
+    std::vector<bool> areLost;
+    for (const CPart& part : before.Get()) areLost.push_back(IsMark(before, part, lastTop));
+    for (int row = 0; row < m_before.CountRows(); ++row)
+        for (std::size_t i = m_before.rows[row]; i < m_before.rows[row + 1]; ++i)
+            if (areLost[before.GetNumber(i)] && m_after.HasInkAt(row, m_before.runs[i]))
+                areLost[before.GetNumber(i)] = false;
+    for (std::size_t i = 0; i < areLost.size(); ++i)
+        if (areLost[i]) m_lostMarks.push_back(GetPlace(before.Get()[i]));
+}
+
+bool CLetterComparison::IsMark(const CParts& parts, const CPart& part, int lastTop) const {
+    const bool isWhole = m_top == 0 || part.top > 0; // else it was judged with what lies above
+    return isWhole && part.top <= lastTop && parts.GetBand().runs[part.firstRun].isInk &&
+           GetArea(part) >= kLeastMark && (part.bottom - part.top) * m_pixelHeight < kMostHeight;
+}
+
 double CLetterComparison::GetArea(const CPart& part) const {
     return static_cast<double>(part.pixels) * m_pixelWidth * m_pixelHeight;
+}
+
+CLetterComparison::CPlace CLetterComparison::GetPlace(const CPart& part) const {
+    return {part.left, m_top + part.top, part.right, m_top + part.bottom};
 }
 
 } // namespace PDF

@@ -327,11 +327,17 @@ public:
     }
 
 private:
-    // One figure that became another is too many.
+    // One figure that became another is too many, and so is one lost minus sign.
     [[nodiscard]] bool HasOtherLetters() {
-        if (!m_letters.GetChanges().empty()) return true;
-        while (m_lettersOnInk && m_judged < m_lettersOnInk->GetChanges().size()) {
-            const auto& [left, top, right, bottom] = m_lettersOnInk->GetChanges()[m_judged++];
+        return !m_letters.GetChanges().empty() || !m_letters.GetLostMarks().empty() ||
+               (m_lettersOnInk && (HasNewOneOnInk(m_lettersOnInk->GetChanges(), m_judgedChanges) ||
+                                   HasNewOneOnInk(m_lettersOnInk->GetLostMarks(), m_judgedMarks)));
+    }
+
+    [[nodiscard]] bool HasNewOneOnInk(const std::vector<CLetterComparison::CPlace>& places,
+                                      std::size_t& judged) const {
+        while (judged < places.size()) {
+            const auto& [left, top, right, bottom] = places[judged++];
             if (m_scaled.HasGroundOfInk(m_x.FindBox((left + right) / 2), m_y.FindBox((top + bottom) / 2)))
                 return true;
         }
@@ -410,10 +416,10 @@ private:
     CLostStrokes m_ink, m_dottedInk, m_paper;
     CChangedTones m_tones;
     CLetterComparison m_letters;
-    std::optional<CLetterComparison> m_lettersOnInk; // in the colour of paper, where there are any
-    std::size_t m_judged = 0;                        // changes of these
-    std::vector<unsigned char> m_packed;             // a row of the source
-    std::vector<std::uint32_t> m_boxes;              // of each column of the source
+    std::optional<CLetterComparison> m_lettersOnInk;    // in the colour of paper, where there are any
+    std::size_t m_judgedChanges = 0, m_judgedMarks = 0; // of these
+    std::vector<unsigned char> m_packed;                // a row of the source
+    std::vector<std::uint32_t> m_boxes;                 // of each column of the source
     CScaledRow m_above, m_here, m_below;
     CColors m_row;
 };

@@ -640,6 +640,8 @@ TEST(ImagePass, ScalesBlackAndWhiteOnlyWhereLettersStrokesAndTonesStay) {
              {"dotted", [](int x, int y) { return y == 91 && x % 3 == 0; }, false},
              {"dashed", [](int x, int y) { return y == 91 && x % 24 < 12; }, false},
              {"white in a black bar", [](int x, int y) { return x < 90 && y != 91; }, false},
+             {"a dot where four boxes meet", bar(91, 91, 4, 4), false},
+             {"white on black", [&](int x, int y) { return x < 210 && !bar(91, 91, 4, 4)(x, y); }, false},
              {"dust", [](int x, int y) { return x % 41 < 4 && y % 37 == 0; }, true},
              {"a disc", [](int x, int y) { return std::hypot(x - 300, y - 300) < 200; }, true},
              {"dots that shrink", [](int x, int y) { return x % 6 < 4 && y % 6 < 4; }, false},

@@ -20,7 +20,7 @@ const CDrawing kFilled(9, "#####");
 constexpr int kWidth = 120;
 
 // Draws both again and again, one below the other. A pixel is a tenth of a millimetre.
-std::size_t CountChanges(const CDrawing& before, const CDrawing& after, int times = 1) {
+CLetterComparison Compare(const CDrawing& before, const CDrawing& after, int times = 1) {
     CLetterComparison comparison(kWidth, 0.1, 0.1, '#');
     const auto getRow = [](const CDrawing& drawing, std::size_t row) {
         std::string pixels(1, '.');
@@ -35,7 +35,15 @@ std::size_t CountChanges(const CDrawing& before, const CDrawing& after, int time
                               reinterpret_cast<const unsigned char*>(other.data()));
         }
     comparison.Finish();
-    return comparison.GetChanges().size();
+    return comparison;
+}
+
+std::size_t CountChanges(const CDrawing& before, const CDrawing& after, int times = 1) {
+    return Compare(before, after, times).GetChanges().size();
+}
+
+std::size_t CountLostMarks(const CDrawing& before, const CDrawing& after, int times = 1) {
+    return Compare(before, after, times).GetLostMarks().size();
 }
 
 } // namespace
@@ -83,8 +91,43 @@ TEST(LetterComparison, CountsTheWhitePartsThatMakeAnotherLetter) {
         EXPECT_EQ(CountChanges(item.before, item.after), item.changes) << item.name;
 }
 
+TEST(LetterComparison, CountsTheMarksThatLeaveNothingAtTheirPlace) {
+    const CDrawing nothing(9, "");
+    const struct {
+        std::string_view name;
+        CDrawing before, after;
+        std::size_t marks;
+    } cases[] = {
+        {"a minus sign", {"", "###", ""}, nothing, 1},
+        {"its end stays", {"", "###", ""}, {"", "..#", ""}, 0},
+        {"it moves to where it touched", {"", "###", ""}, {"", "", "...###"}, 0},
+        {"or upwards", {"", "###", ""}, {"...###", "", ""}, 0},
+        {"it moves further", {"", "###", ""}, {"", "", "....###"}, 1},
+        {"a dot above a letter", {"##", "", "##", "##"}, {"", "", "##", "##"}, 1},
+        {"two dots", {"##.##"}, {"", ""}, 2},
+        {"one whose pixels meet at a corner", {"#", ".#"}, {"", ""}, 1},
+        {"dust", {"#.#", "", "#.#"}, nothing, 0},
+        {"new dust", nothing, {"", "###", ""}, 0},
+    };
+    for (const auto& item : cases)
+        EXPECT_EQ(CountLostMarks(item.before, item.after), item.marks) << item.name;
+}
+
+TEST(LetterComparison, CountsMarksAtTheEdgesOfThePage) {
+    std::string corners(kWidth, '.'), paper = corners;
+    corners[0] = corners[1] = corners[kWidth - 2] = corners[kWidth - 1] = '#';
+    CLetterComparison comparison(kWidth, 0.1, 0.1, '#');
+    for (const std::string_view row : {corners, paper, corners})
+        comparison.AddRow(reinterpret_cast<const unsigned char*>(row.data()),
+                          reinterpret_cast<const unsigned char*>(paper.data()));
+    comparison.Finish();
+    EXPECT_EQ(comparison.GetLostMarks().size(), 4u);
+}
+
 // However long the page is, and wherever it is divided.
 TEST(LetterComparison, FindsEachChangeOnce) {
     EXPECT_EQ(CountChanges(kEight, kThree, 1000), 2000u);
     EXPECT_EQ(CountChanges(kSix, kEight, 1000), 1000u);
+    EXPECT_EQ(CountLostMarks(kThree, CDrawing(9, ""), 1000), 1000u);
+    EXPECT_EQ(CountLostMarks(kThree, {"", "", "", "", "", "", "", "", "#"}, 1000), 0u);
 }
