@@ -13,9 +13,10 @@ namespace {
 
 constexpr double kInch = 25.4; // millimetres
 
-// Levels by which a pixel may change without becoming ink or paper. With fewer, the hairlines of pale
-// letters, which a mask draws in full, seem to close them; with more, openings close that were gray before.
-constexpr int kTolerance = 80;
+// Levels by which a pixel may change without becoming ink or paper. With fewer, letters count that lost a
+// serif or gained a hairline and read as before, and pictures that cover them cost bytes; from 120 on, the
+// openings of bold figures of 5 to 7 points may close.
+constexpr int kTolerance = 115;
 // Levels on both sides of the limit between ink and paper within which a pixel may become either. With fewer,
 // the hairlines of pale letters seem to break or to close, and cost bytes; with more, the openings of the
 // smallest figures may close.
@@ -107,6 +108,7 @@ std::vector<CRegion> CChangedLetters::Find() {
             for (int x = std::max(left - m_margin, 0) / kCellSize;
                  x * kCellSize < std::min(right + m_margin, width); ++x)
                 cells.At(x, y) = 1;
+    // Lost marks don't count: on gray pages they are mostly grain.
     std::vector<CRegion> places = ExtractRegions(std::move(cells));
     for (CRegion& place : places) place = Enlarge(place, kCellSize, m_page.width, m_page.height);
     return places;

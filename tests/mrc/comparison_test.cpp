@@ -98,3 +98,17 @@ TEST(Comparison, FiguresWhoseOpeningsCloseAreLost) {
         check(*lost, 1);
     }
 }
+
+// The openings of small bold figures are nearly as dark as the hairlines of pale letters.
+TEST(Comparison, OpeningsThatCloseCountAndHairlinesThatFadeDont) {
+    const struct {
+        int before, after;
+        std::size_t places;
+    } cases[] = {{150, 30, 1}, {120, 232, 0}};
+    for (const auto& [before, after, places] : cases) {
+        const COCRImage scan = MakeRings(1, 240, before), seen = MakeRings(1, 240, after);
+        CChangedLetters letters(CInk(scan, 300), scan);
+        for (std::size_t y = 0; y < seen.height; ++y) letters.AddRow(seen.GetRow(y));
+        EXPECT_EQ(letters.Find().size(), places) << before << " to " << after;
+    }
+}
