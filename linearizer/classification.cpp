@@ -155,12 +155,14 @@ std::uint32_t PDLInput::NewObject(const PDObj& origin, const PDValue& value) {
 void PDLInput::AddPage(const PDObj& object, std::size_t parent) {
     std::uint32_t number = object.number;
     // A page that the tree shows twice counts twice.
-    if (m_records[number].kind != Kind::Ordinary) number = NewObject(object, object.value);
+    if (m_records[number].kind != Kind::Ordinary)
+        number = NewObject(object, object.value);
+    else
+        CheckContents(object.value["Contents"]);
     m_records[number].kind = Kind::PageObject;
     m_pageNumbers.push_back(number);
     m_nodes[parent].kids.push_back(PDValue::Reference(number));
     ++m_nodes[parent].pageCount;
-    CheckContents(object.value["Contents"]);
 
     std::vector<PDEntry> entries;
     for (const PDEntry& entry : object.value.GetEntries())

@@ -46,12 +46,10 @@ bool PDFile::Open(const PDSource& source) {
                           common::IsDigit(static_cast<unsigned char>(m_version[0])) &&
                           common::IsDigit(static_cast<unsigned char>(m_version[2]));
     if (!isNumber) m_version = "1.7";
-    bool areSectionsRead = ReadSections();
-    if (const std::size_t update = FindCutUpdate(); update != m_bytes.npos) {
-        DropReplaced(update);
-        areSectionsRead = false;
-    }
-    if (areSectionsRead) {
+    m_cutUpdate = FindCutUpdate();
+    const bool areSectionsRead = ReadSections();
+    if (m_cutUpdate != m_bytes.npos) DropReplaced();
+    if (areSectionsRead && m_cutUpdate == m_bytes.npos) {
         m_encrypt = FindEncrypt();
         // The catalog of an encrypted file may not be readable yet.
         if (IsEncrypted() || HasPages()) return true;
@@ -183,11 +181,12 @@ const PDValue& PDFile::ResolveFirst(const PDValue& value) {
 }
 
 void PDFile::MissObject(std::uint32_t number) {
-    const Place place = number < m_entries.size() ? m_entries[number].place : Place::Unknown;
-    const bool isInUse = place != Place::Unknown && place != Place::Free;
-    const bool isRowLost =
-        m_hasFilledGaps && place == Place::Unknown && number != 0 && number < m_trailer["Size"].GetInteger();
-    m_hasLostObjects |= m_isRebuilt || isInUse || isRowLost;
+    const Entry entry = number < m_entries.size() ? m_entries[number] : Entry();
+    // Some writers' rows say that a deleted object is at 0.
+    const bool isDeleted =
+        number == 0 || entry.place == Place::Free || (entry.place == Place::Plain && entry.position == 0);
+    const bool isRowLost = m_hasFilledGaps && number < m_trailer["Size"].GetInteger();
+    m_hasLostObjects |= m_isRebuilt || (!isDeleted && (entry.place != Place::Unknown || isRowLost));
 }
 
 std::uint32_t PDFile::AddObject(const PDObj& origin, PDValue value) {
@@ -350,8 +349,10 @@ void PDFile::FindObjects() {
         at = SkipStream(at);
     }
     // One that the end of the file cuts off gives way to a whole one.
+    const bool areDataCut = !m_data.empty() && m_data.back().second == m_bytes.size();
     const std::string_view rest = m_bytes.substr(m_found[last]);
-    if (rest.find("endobj") != rest.npos || rest.find("trailer") != rest.npos) return;
+    for (const std::string_view end : {"endobj", "endstream", "trailer"})
+        if (!areDataCut && rest.find(end) != rest.npos) return;
     if (replaced != 0)
         m_found[last] = replaced;
     else
@@ -368,7 +369,11 @@ std::size_t PDFile::SkipStream(std::size_t keyword) {
     if (length.GetType() != PDType::Integer || !parser.SkipWord("stream")) return keyword;
     const std::size_t start = FindDataStart(parser.GetPosition());
     const auto size = static_cast<std::uint64_t>(std::max<std::int64_t>(length.GetInteger(), 0));
-    if (size > m_bytes.size() - start) return keyword;
+    if (size > m_bytes.size() - start) {
+        if (keyword < m_cutUpdate) return keyword;
+        m_data.emplace_back(start, m_bytes.size());
+        return m_bytes.size();
+    }
     const std::size_t end = start + static_cast<std::size_t>(size);
     const std::string_view behind = m_bytes.substr(end, mostWhiteSpace + 9);
     if (behind.find("endstream") == behind.npos) return keyword;
@@ -403,19 +408,11 @@ std::size_t PDFile::FindCutUpdate() {
     return parser.SkipWord("xref") || parser.ParseHeader() ? end : m_bytes.npos;
 }
 
-// What the sections say holds for all that the update doesn't replace, be it by a plain object or, which only
-// its object streams tell, by a packed one.
-void PDFile::DropReplaced(std::size_t update) {
+// What the sections say holds for all that the update hasn't replaced.
+void PDFile::DropReplaced() {
     FindObjects();
-    for (std::uint32_t number = 0; number < GetSize(); ++number) {
-        Entry& entry = m_entries[number];
-        const auto found = m_found.find(number);
-        const bool isInUpdate = found != m_found.end() && found->second > update;
-        if (entry.place == Place::Plain && found != m_found.end() && !isInUpdate)
-            entry.place = Place::Found;
-        else if (entry.place != Place::Free || isInUpdate)
-            entry = {};
-    }
+    for (const auto& [number, position] : m_found)
+        if (position > m_cutUpdate && number != m_cutObject && number < GetSize()) m_entries[number] = {};
     m_isRebuilt = true;
 }
 
@@ -477,28 +474,33 @@ bool PDFile::FindCatalog() {
 }
 
 void PDFile::FindCompressedObjects() {
+    const auto getAge = [this](std::uint32_t number) {
+        return number == m_cutObject ? 0 : m_found.at(number); // a whole object is newer than half of one
+    };
     std::vector<std::pair<std::size_t, std::uint32_t>> streams;
     std::size_t newestXRefStream = 0;
     for (const auto& [number, position] : m_found) {
         const PDObj* object = GetObject(number);
         if (!object) continue;
-        if (object->value["Type"].IsName("ObjStm"))
-            streams.emplace_back(number == m_cutObject ? 0 : position, number);
+        if (object->value["Type"].IsName("ObjStm")) streams.emplace_back(getAge(number), number);
         if (object->value["Type"].IsName("XRef")) newestXRefStream = std::max(newestXRefStream, position);
     }
     BSE::CFileWindow window(m_bytes);
     const std::vector<std::int64_t> plain =
         BSE::FindPlainObjects(window, FindTables(newestXRefStream), GetSize());
     std::ranges::sort(streams, std::greater()); // the newest stands last
+    std::unordered_set<std::uint32_t> updated;
     for (const auto& [position, number] : streams) {
         const ObjectStream* stream = GetObjectStream(number);
         for (std::uint32_t i = 0; stream && i < stream->places.size(); ++i) {
             const std::uint32_t packed = stream->places[i].first;
             // They are as new as the stream that holds them, unless this was left behind.
-            const bool isReplaced = packed < GetSize() && m_entries[packed].place == Place::Found &&
-                                    m_found.at(packed) < position &&
-                                    std::cmp_greater(position, plain[packed]);
-            if (isReplaced) m_entries[packed] = {};
+            const auto isReplaced = [&] {
+                if (m_entries[packed].place != Place::Found)
+                    return position > m_cutUpdate && updated.insert(packed).second;
+                return getAge(packed) < position && std::cmp_greater(position, plain[packed]);
+            };
+            if (packed < GetSize() && isReplaced()) m_entries[packed] = {};
             AddEntry(packed, Place::Compressed, number, i);
         }
     }

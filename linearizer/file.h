@@ -107,7 +107,7 @@ private:
     [[nodiscard]] std::size_t SkipStream(std::size_t keyword);
     [[nodiscard]] bool IsData(std::size_t position) const;
     [[nodiscard]] std::size_t FindCutUpdate();
-    void DropReplaced(std::size_t update);
+    void DropReplaced();
     [[nodiscard]] bool Rebuild();
     [[nodiscard]] bool FillGaps();
     [[nodiscard]] bool HasPages();
@@ -153,6 +153,7 @@ private:
     std::size_t m_decodedSize = 0;                           // of their texts
     std::unordered_set<std::uint64_t> m_hiddenStreams;       // where hybrid files have cross-references
     std::unordered_map<std::uint32_t, std::size_t> m_found;  // by FindObjects
+    std::size_t m_cutUpdate = std::string_view::npos;        // where one begins that lost its section
     std::uint32_t m_cutObject = 0;                           // lost its end with that of the file
     std::vector<std::pair<std::size_t, std::size_t>> m_data; // what it skipped
 };

@@ -386,10 +386,32 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
     std::string endless = replace("<</Length 2", "<</Length 99");
     endless.erase(endless.find("endstream"), 9);
     const auto update = [](const std::string& text, const std::string& objects) {
-        return text + "23 0 obj\n" + SpellStream("", std::string(5000, ' ')) + "\nendobj\n" + objects;
+        return text + "60 0 obj\n" + SpellStream("", std::string(5000, ' ')) + "\nendobj\n" + objects;
     };
+    const std::string tree =
+        "<</Type/Pages/Count 4/Kids[3 0 R 4 0 R]/Resources 17 0 R/MediaBox[0 0 300 200]>>";
+    const auto packOne = [](int number, const std::string& value) {
+        const std::string start = std::to_string(number) + " 0 ";
+        return "61 0 obj\n" +
+               SpellStream("/Type/ObjStm/N 1/First " + std::to_string(start.size()), start + value) +
+               "\nendobj\n";
+    };
+    std::string packedTree =
+        replace("\n2 0 obj", "\n40 0 obj").substr(0, whole.find("xref\n")) + '\n' + packOne(2, tree);
+    std::string rows;
+    for (const int number :
+         {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 61}) {
+        const std::size_t at = packedTree.find('\n' + std::to_string(number) + " 0 obj") + 1;
+        rows += number == 2 ? std::string({2, 0, 61, 0})
+                            : std::string({1, static_cast<char>(at >> 8), static_cast<char>(at), 0});
+    }
+    packedTree += "63 0 obj\n" +
+                  SpellStream("/Type/XRef/Size 64/Index[1 22 61 1]/W[1 2 1]/Root 1 0 R", rows) +
+                  "\nendobj\nstartxref\n" + std::to_string(packedTree.size()) + "\n%%EOF\n";
     std::string deleted = replace("1 0 0 rg 100 20 50 50 re f", "BT /F1 9 Tf (GONE) Tj ET  ");
     deleted[deleted.find("xref\n0 23\n") + 10 + 20 * 20 + 17] = 'f';
+    std::string withoutFont = whole;
+    withoutFont[withoutFont.find("xref\n0 23\n") + 10 + 19 * 20 + 17] = 'f';
     const std::pair<const char*, std::string> cases[] = {
         {"fewer rows than announced", whole.substr(0, lastRow - 11 * 20) + whole.substr(lastRow + 20)},
         {"an older section named by a reference",
@@ -424,21 +446,21 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
              .substr(0, whole.find("xref\n") + oldPackedTree.size())},
         {"an object stream described in other objects", pack("[44 0 R]")},
         {"rubbish in front", std::string(600, 'x') + whole},
-        {"an update that lost its end",
-         update(replace("Kids[3 0 R 4 0 R]", "Kids[4 0 R      ]"),
-                "2 0 obj\n<</Type/Pages/Count 4/Kids[3 0 R 4 0 R]/Resources 17 0 R/MediaBox[0 0 300 200]>>\n"
-                "endobj\nxref\n2 1\n00000")},
+        {"an update that lost its end", update(replace("Kids[3 0 R 4 0 R]", "Kids[4 0 R      ]"),
+                                               "2 0 obj\n" + tree + "\nendobj\nxref\n2 1\n00000")},
         {"one in an object stream",
-         update(
-             replace("Kids[3 0 R 4 0 R]", "Kids[4 0 R      ]"),
-             "24 0 obj\n" +
-                 SpellStream("/Type/ObjStm/N 1/First 4",
-                             "2 0 <</Type/Pages/Kids[3 0 R 4 0 R]/Resources 17 0 R/MediaBox[0 0 300 200]>>") +
-                 "\nendobj\n25 0 ob")},
+         update(replace("Kids[3 0 R 4 0 R]", "Kids[4 0 R      ]"), packOne(2, tree))},
+        {"one that gives a deleted object's number to a packed one",
+         update(withoutFont, packOne(19, "<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>"))},
         {"one that ends within an object", update(whole, "2 0 obj\n<</Type/Pages/Count 1/Kids[4 0 R")},
+        {"one that ends within an object that was packed",
+         update(packedTree, "2 0 obj\n<</Type/Pages/Count 1/Kids[4 0 R")},
         {"one that ends within an object stream",
          update(whole,
-                "24 0 obj\n" + SpellStream("/Type/ObjStm/N 1/First 4", "2 0 <</Type/Pages/Kids[4 0 R]>>"))},
+                "62 0 obj\n<</Type/ObjStm/N 1/First 4/Length 99>>stream\n2 0 <</Type/Pages/Kids[4 0 R]>>")},
+        {"one that ends within an attached document",
+         update(whole, "62 0 obj\n<</Type/EmbeddedFile/Length 9999>>stream\n%PDF-1.7\n"
+                       "2 0 obj\n<</Type/Pages/Kids[5 0 R]>>\nendobj\n")},
         {"one behind another that deleted a drawing", update(deleted, "xref\n0 1\n00000")},
         {"moved by an editor", replace("%PDF-1.7\n", "%PDF-1.7\r\n%more\r\n")},
         {"no cross-references", whole.substr(0, whole.find("xref\n"))},
