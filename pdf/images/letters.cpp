@@ -125,13 +125,17 @@ void CLetterComparison::CBand::RemoveRows(int count) {
     for (std::size_t& first : rows) first -= removed;
 }
 
-bool CLetterComparison::CBand::HasInkAt(int row, const CRun& pixels) const {
+template <typename Predicate>
+bool CLetterComparison::CBand::HasInkAt(int row, const CRun& pixels, Predicate isMeant) const {
     for (int y = std::max(row - 1, 0); y < std::min(row + 2, CountRows()); ++y) {
-        const auto end = runs.begin() + rows[y + 1];
-        auto run = std::partition_point(runs.begin() + rows[y], end,
-                                        [&](const CRun& left) { return left.right < pixels.left; });
-        for (; run != end && run->left <= pixels.right; ++run)
-            if (run->isInk) return true;
+        const std::size_t end = rows[static_cast<std::size_t>(y) + 1];
+        const auto first = std::partition_point(
+            runs.begin() + static_cast<std::ptrdiff_t>(rows[static_cast<std::size_t>(y)]),
+            runs.begin() + static_cast<std::ptrdiff_t>(end),
+            [&](const CRun& run) { return run.right < pixels.left; });
+        for (auto i = static_cast<std::size_t>(first - runs.begin()); i < end && runs[i].left <= pixels.right;
+             ++i)
+            if (runs[i].isInk && isMeant(y, i)) return true;
     }
     return false;
 }
@@ -194,10 +198,22 @@ void CLetterComparison::FindLostMarks(const CParts& before, int lastTop) {
     for (const CPart& part : before.Get()) areLost.push_back(IsMark(before, part, lastTop));
     for (int row = 0; row < m_before.CountRows(); ++row)
         for (std::size_t i = m_before.rows[row]; i < m_before.rows[row + 1]; ++i)
-            if (areLost[before.GetNumber(i)] && m_after.HasInkAt(row, m_before.runs[i]))
+            if (areLost[before.GetNumber(i)] && LeavesInk(before, row, i))
                 areLost[before.GetNumber(i)] = false;
     for (std::size_t i = 0; i < areLost.size(); ++i)
         if (areLost[i]) m_lostMarks.push_back(GetPlace(before.Get()[i]));
+}
+
+// A mark may move by a pixel. Ink that also touches a neighbour's is the neighbour, which has grown.
+bool CLetterComparison::LeavesInk(const CParts& before, int row, std::size_t run) const {
+    const CRun& pixels = m_before.runs[run];
+    return m_after.HasInkAt(row, pixels, [&](int y, std::size_t i) {
+        const CRun& ink = m_after.runs[i];
+        const bool isOnIt = y == row && ink.left < pixels.right && ink.right > pixels.left;
+        return isOnIt || !m_before.HasInkAt(y, ink, [&](int, std::size_t other) {
+            return before.GetNumber(other) != before.GetNumber(run);
+        });
+    });
 }
 
 bool CLetterComparison::IsMark(const CParts& parts, const CPart& part, int lastTop) const {

@@ -27,8 +27,8 @@ public:
 
     // The white parts that changed, in no order.
     [[nodiscard]] const std::vector<CPlace>& GetChanges() const { return m_changes; }
-    // The pieces of ink that left none at their places, nor touching these: minus signs, decimal points, the
-    // dots of letters, and coarse dust, which nobody can tell from them. Tall strokes aren't looked for.
+    // The pieces of ink that left none at their places, nor moved by a pixel: minus signs, decimal points,
+    // the dots of letters, and coarse dust, which nobody can tell from them. Tall strokes aren't looked for.
     [[nodiscard]] const std::vector<CPlace>& GetLostMarks() const { return m_lostMarks; }
 
 private:
@@ -45,8 +45,9 @@ private:
         [[nodiscard]] int CountRows() const { return static_cast<int>(rows.size()) - 1; }
         void AddRow(const unsigned char* row, int width, unsigned char ink);
         void RemoveRows(int count);
-        // On these pixels of a row, or touching them.
-        [[nodiscard]] bool HasInkAt(int row, const CRun& pixels) const;
+        // On these pixels of a row, or touching them. The predicate gets the row and the run of it.
+        template <typename Predicate>
+        [[nodiscard]] bool HasInkAt(int row, const CRun& pixels, Predicate isMeant) const;
     };
     enum class CFate;
     struct CPart;
@@ -57,6 +58,7 @@ private:
     void FindChanges(const CParts& parts, const CParts& others, int lastTop);
     void FindLostMarks(const CParts& before, int lastTop);
     [[nodiscard]] bool IsMark(const CParts& parts, const CPart& part, int lastTop) const;
+    [[nodiscard]] bool LeavesInk(const CParts& before, int row, std::size_t run) const;
     [[nodiscard]] bool IsHoleOfLetter(const CParts& parts, const CPart& part, int lastTop) const;
     [[nodiscard]] bool IsGround(const CParts& parts, const CPart& part) const;
     [[nodiscard]] double GetArea(const CPart& part) const;

@@ -104,6 +104,7 @@ TEST(LetterComparison, CountsTheMarksThatLeaveNothingAtTheirPlace) {
         {"or upwards", {"", "###", ""}, {"...###", "", ""}, 0},
         {"it moves further", {"", "###", ""}, {"", "", "....###"}, 1},
         {"a dot above a letter", {"##", "", "##", "##"}, {"", "", "##", "##"}, 1},
+        {"the letter below it has grown", {"##", "", "######"}, {"", "######", "######"}, 1},
         {"two dots", {"##.##"}, {"", ""}, 2},
         {"one whose pixels meet at a corner", {"#", ".#"}, {"", ""}, 1},
         {"dust", {"#.#", "", "#.#"}, nothing, 0},
