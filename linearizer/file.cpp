@@ -63,6 +63,10 @@ bool PDFile::Authenticate(std::string_view password) {
     auto security = PDSecurity::Read(ReadEncryption());
     if (!security || !security->Authenticate(password)) return false;
     m_security = std::move(security);
+    // Object streams were of no use before, nor what needed them.
+    m_objectStreams.clear();
+    m_hasLostObjects = false;
+    for (Entry& entry : m_entries) entry.state = State::Unread;
     if (m_hasFilledGaps) (void)FindCatalog();
     if (!HasPages()) (void)Rebuild();
     return true;

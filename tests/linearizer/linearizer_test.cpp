@@ -396,18 +396,21 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
                SpellStream("/Type/ObjStm/N 1/First " + std::to_string(start.size()), start + value) +
                "\nendobj\n";
     };
-    std::string packedTree =
-        replace("\n2 0 obj", "\n40 0 obj").substr(0, whole.find("xref\n")) + '\n' + packOne(2, tree);
-    std::string rows;
-    for (const int number :
-         {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 61}) {
-        const std::size_t at = packedTree.find('\n' + std::to_string(number) + " 0 obj") + 1;
-        rows += number == 2 ? std::string({2, 0, 61, 0})
-                            : std::string({1, static_cast<char>(at >> 8), static_cast<char>(at), 0});
-    }
-    packedTree += "63 0 obj\n" +
-                  SpellStream("/Type/XRef/Size 64/Index[1 22 61 1]/W[1 2 1]/Root 1 0 R", rows) +
-                  "\nendobj\nstartxref\n" + std::to_string(packedTree.size()) + "\n%%EOF\n";
+    // The document with one object packed, and a cross-reference stream that tells of it.
+    const auto spellPacked = [&](int packedNumber, const std::string& value) {
+        std::string text = replace('\n' + std::to_string(packedNumber) + " 0 obj", "\n40 0 obj");
+        text = text.substr(0, text.find("xref\n")) + packOne(packedNumber, value);
+        std::string rows;
+        for (int number = 1; number <= 61; ++number) {
+            const std::size_t at = text.find('\n' + std::to_string(number) + " 0 obj") + 1;
+            rows += number == packedNumber
+                        ? std::string({2, 0, 61, 0})
+                        : std::string({at > 0, static_cast<char>(at >> 8), static_cast<char>(at), 0});
+        }
+        return text + "62 0 obj\n" + SpellStream("/Type/XRef/Size 63/Index[1 61]/W[1 2 1]/Root 1 0 R", rows) +
+               "\nendobj\nstartxref\n" + std::to_string(text.size()) + "\n%%EOF\n";
+    };
+    const std::string font = "<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>";
     std::string deleted = replace("1 0 0 rg 100 20 50 50 re f", "BT /F1 9 Tf (GONE) Tj ET  ");
     deleted[deleted.find("xref\n0 23\n") + 10 + 20 * 20 + 17] = 'f';
     std::string withoutFont = whole;
@@ -450,11 +453,10 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
                                                "2 0 obj\n" + tree + "\nendobj\nxref\n2 1\n00000")},
         {"one in an object stream",
          update(replace("Kids[3 0 R 4 0 R]", "Kids[4 0 R      ]"), packOne(2, tree))},
-        {"one that gives a deleted object's number to a packed one",
-         update(withoutFont, packOne(19, "<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>"))},
+        {"one that gives a deleted object's number to a packed one", update(withoutFont, packOne(19, font))},
         {"one that ends within an object", update(whole, "2 0 obj\n<</Type/Pages/Count 1/Kids[4 0 R")},
         {"one that ends within an object that was packed",
-         update(packedTree, "2 0 obj\n<</Type/Pages/Count 1/Kids[4 0 R")},
+         update(spellPacked(2, tree), "2 0 obj\n<</Type/Pages/Count 1/Kids[4 0 R")},
         {"one that ends within an object stream",
          update(whole,
                 "62 0 obj\n<</Type/ObjStm/N 1/First 4/Length 99>>stream\n2 0 <</Type/Pages/Kids[4 0 R]>>")},
@@ -483,6 +485,17 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         ASSERT_TRUE(Linearize(Write("input.pdf", bytes), GetPath("output.pdf"))) << damage;
         EXPECT_EQ(GetOutput("pdftotext " + GetPath("output.pdf") + " -"), text) << damage;
         EXPECT_EQ(Execute("qpdf --check " + GetPath("output.pdf")), 0) << damage;
+    }
+
+    // What an encrypted file has packed can't be read while the objects are looked for, but later.
+    ASSERT_EQ(Execute("qpdf --warning-exit-0 --object-streams=preserve --encrypt '' owner 256 -- " +
+                      Write("input.pdf", spellPacked(19, font)) + ' ' + GetPath("packed.pdf")),
+              0);
+    for (int number = 1; number < 30; ++number) {
+        const std::string older = std::to_string(number) + " 0 obj 0 endobj\n";
+        Write("input.pdf", update(older + Read(GetPath("packed.pdf")), ""));
+        ASSERT_TRUE(Linearize(GetPath("input.pdf"), GetPath("output.pdf"))) << number;
+        EXPECT_EQ(GetOutput("pdftotext " + GetPath("output.pdf") + " -"), text) << number;
     }
 
     // Nobody would hear of the pages that are missing.
