@@ -385,36 +385,6 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
                       std::to_string(packed.size()) + "\n%%EOF\n";
     std::string endless = replace("<</Length 2", "<</Length 99");
     endless.erase(endless.find("endstream"), 9);
-    const auto update = [](const std::string& text, const std::string& objects) {
-        return text + "60 0 obj\n" + SpellStream("", std::string(5000, ' ')) + "\nendobj\n" + objects;
-    };
-    const std::string tree =
-        "<</Type/Pages/Count 4/Kids[3 0 R 4 0 R]/Resources 17 0 R/MediaBox[0 0 300 200]>>";
-    const auto packOne = [](int number, const std::string& value) {
-        const std::string start = std::to_string(number) + " 0 ";
-        return "61 0 obj\n" +
-               SpellStream("/Type/ObjStm/N 1/First " + std::to_string(start.size()), start + value) +
-               "\nendobj\n";
-    };
-    // The document with one object packed, and a cross-reference stream that tells of it.
-    const auto spellPacked = [&](int packedNumber, const std::string& value) {
-        std::string text = replace('\n' + std::to_string(packedNumber) + " 0 obj", "\n40 0 obj");
-        text = text.substr(0, text.find("xref\n")) + packOne(packedNumber, value);
-        std::string rows;
-        for (int number = 1; number <= 61; ++number) {
-            const std::size_t at = text.find('\n' + std::to_string(number) + " 0 obj") + 1;
-            rows += number == packedNumber
-                        ? std::string({2, 0, 61, 0})
-                        : std::string({at > 0, static_cast<char>(at >> 8), static_cast<char>(at), 0});
-        }
-        return text + "62 0 obj\n" + SpellStream("/Type/XRef/Size 63/Index[1 61]/W[1 2 1]/Root 1 0 R", rows) +
-               "\nendobj\nstartxref\n" + std::to_string(text.size()) + "\n%%EOF\n";
-    };
-    const std::string font = "<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>";
-    std::string deleted = replace("1 0 0 rg 100 20 50 50 re f", "BT /F1 9 Tf (GONE) Tj ET  ");
-    deleted[deleted.find("xref\n0 23\n") + 10 + 20 * 20 + 17] = 'f';
-    std::string withoutFont = whole;
-    withoutFont[withoutFont.find("xref\n0 23\n") + 10 + 19 * 20 + 17] = 'f';
     const std::pair<const char*, std::string> cases[] = {
         {"fewer rows than announced", whole.substr(0, lastRow - 11 * 20) + whole.substr(lastRow + 20)},
         {"an older section named by a reference",
@@ -449,21 +419,6 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
              .substr(0, whole.find("xref\n") + oldPackedTree.size())},
         {"an object stream described in other objects", pack("[44 0 R]")},
         {"rubbish in front", std::string(600, 'x') + whole},
-        {"an update that lost its end", update(replace("Kids[3 0 R 4 0 R]", "Kids[4 0 R      ]"),
-                                               "2 0 obj\n" + tree + "\nendobj\nxref\n2 1\n00000")},
-        {"one in an object stream",
-         update(replace("Kids[3 0 R 4 0 R]", "Kids[4 0 R      ]"), packOne(2, tree))},
-        {"one that gives a deleted object's number to a packed one", update(withoutFont, packOne(19, font))},
-        {"one that ends within an object", update(whole, "2 0 obj\n<</Type/Pages/Count 1/Kids[4 0 R")},
-        {"one that ends within an object that was packed",
-         update(spellPacked(2, tree), "2 0 obj\n<</Type/Pages/Count 1/Kids[4 0 R")},
-        {"one that ends within an object stream",
-         update(whole,
-                "62 0 obj\n<</Type/ObjStm/N 1/First 4/Length 99>>stream\n2 0 <</Type/Pages/Kids[4 0 R]>>")},
-        {"one that ends within an attached document",
-         update(whole, "62 0 obj\n<</Type/EmbeddedFile/Length 9999>>stream\n%PDF-1.7\n"
-                       "2 0 obj\n<</Type/Pages/Kids[5 0 R]>>\nendobj\n")},
-        {"one behind another that deleted a drawing", update(deleted, "xref\n0 1\n00000")},
         {"moved by an editor", replace("%PDF-1.7\n", "%PDF-1.7\r\n%more\r\n")},
         {"no cross-references", whole.substr(0, whole.find("xref\n"))},
         {"an attached document, encrypted by its trailer, and no cross-references",
@@ -485,17 +440,6 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
         ASSERT_TRUE(Linearize(Write("input.pdf", bytes), GetPath("output.pdf"))) << damage;
         EXPECT_EQ(GetOutput("pdftotext " + GetPath("output.pdf") + " -"), text) << damage;
         EXPECT_EQ(Execute("qpdf --check " + GetPath("output.pdf")), 0) << damage;
-    }
-
-    // What an encrypted file has packed can't be read while the objects are looked for, but later.
-    ASSERT_EQ(Execute("qpdf --warning-exit-0 --object-streams=preserve --encrypt '' owner 256 -- " +
-                      Write("input.pdf", spellPacked(19, font)) + ' ' + GetPath("packed.pdf")),
-              0);
-    for (int number = 1; number < 30; ++number) {
-        const std::string older = std::to_string(number) + " 0 obj 0 endobj\n";
-        Write("input.pdf", update(older + Read(GetPath("packed.pdf")), ""));
-        ASSERT_TRUE(Linearize(GetPath("input.pdf"), GetPath("output.pdf"))) << number;
-        EXPECT_EQ(GetOutput("pdftotext " + GetPath("output.pdf") + " -"), text) << number;
     }
 
     // Nobody would hear of the pages that are missing.
@@ -542,6 +486,77 @@ TEST_F(Linearizer, KeepsThePagesOfDamagedFiles) {
     ASSERT_TRUE(Linearize(Write("input.pdf", untitled), GetPath("output.pdf")));
     EXPECT_EQ(GetOutput("pdfinfo " + GetPath("output.pdf")).find("A title of its own"), titled.npos)
         << "removed by an update";
+}
+
+// Nothing tells where the objects of such an update are, and the last one isn't whole.
+TEST_F(Linearizer, TakesWhatACutUpdateHasWhole) {
+    const std::string whole = SpellDocument();
+    const auto replace = [&](std::string_view from, std::string_view to) {
+        return std::string(whole).replace(whole.find(from), from.size(), to);
+    };
+    const auto update = [](const std::string& text, const std::string& objects) {
+        return text + "60 0 obj\n" + SpellStream("", std::string(5000, ' ')) + "\nendobj\n" + objects;
+    };
+    const std::string tree =
+        "<</Type/Pages/Count 4/Kids[3 0 R 4 0 R]/Resources 17 0 R/MediaBox[0 0 300 200]>>";
+    const auto packOne = [](int number, const std::string& value) {
+        const std::string start = std::to_string(number) + " 0 ";
+        return "61 0 obj\n" +
+               SpellStream("/Type/ObjStm/N 1/First " + std::to_string(start.size()), start + value) +
+               "\nendobj\n";
+    };
+    // The document with one object packed, and a cross-reference stream that tells of it.
+    const auto spellPacked = [&](int packedNumber, const std::string& value) {
+        std::string text = replace('\n' + std::to_string(packedNumber) + " 0 obj", "\n40 0 obj");
+        text = text.substr(0, text.find("xref\n")) + packOne(packedNumber, value);
+        std::string rows;
+        for (int number = 1; number <= 61; ++number) {
+            const std::size_t at = text.find('\n' + std::to_string(number) + " 0 obj") + 1;
+            rows += number == packedNumber
+                        ? std::string({2, 0, 61, 0})
+                        : std::string({at > 0, static_cast<char>(at >> 8), static_cast<char>(at), 0});
+        }
+        return text + "62 0 obj\n" + SpellStream("/Type/XRef/Size 63/Index[1 61]/W[1 2 1]/Root 1 0 R", rows) +
+               "\nendobj\nstartxref\n" + std::to_string(text.size()) + "\n%%EOF\n";
+    };
+    const std::string font = "<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>";
+    std::string deleted = replace("1 0 0 rg 100 20 50 50 re f", "BT /F1 9 Tf (GONE) Tj ET  ");
+    deleted[deleted.find("xref\n0 23\n") + 10 + 20 * 20 + 17] = 'f';
+    std::string withoutFont = whole;
+    withoutFont[withoutFont.find("xref\n0 23\n") + 10 + 19 * 20 + 17] = 'f';
+    const std::string text = GetOutput("pdftotext " + Write("whole.pdf", whole) + " -");
+    const std::pair<const char*, std::string> cases[] = {
+        {"a newer tree of pages", update(replace("Kids[3 0 R 4 0 R]", "Kids[4 0 R      ]"),
+                                         "2 0 obj\n" + tree + "\nendobj\nxref\n2 1\n00000")},
+        {"the same, packed", update(replace("Kids[3 0 R 4 0 R]", "Kids[4 0 R      ]"), packOne(2, tree))},
+        {"a deleted object's number for a packed one", update(withoutFont, packOne(19, font))},
+        {"half an object", update(whole, "2 0 obj\n<</Type/Pages/Count 1/Kids[4 0 R")},
+        {"half an object that was packed",
+         update(spellPacked(2, tree), "2 0 obj\n<</Type/Pages/Count 1/Kids[4 0 R")},
+        {"half an object stream",
+         update(whole,
+                "62 0 obj\n<</Type/ObjStm/N 1/First 4/Length 99>>stream\n2 0 <</Type/Pages/Kids[4 0 R]>>")},
+        {"half an attached document",
+         update(whole, "62 0 obj\n<</Type/EmbeddedFile/Length 9999>>stream\n%PDF-1.7\n"
+                       "2 0 obj\n<</Type/Pages/Kids[5 0 R]>>\nendobj\n")},
+        {"nothing for a drawing that was deleted before", update(deleted, "xref\n0 1\n00000")},
+    };
+    for (const auto& [content, bytes] : cases) {
+        ASSERT_TRUE(Linearize(Write("input.pdf", bytes), GetPath("output.pdf"))) << content;
+        EXPECT_EQ(GetOutput("pdftotext " + GetPath("output.pdf") + " -"), text) << content;
+        EXPECT_EQ(Execute("qpdf --check " + GetPath("output.pdf")), 0) << content;
+    }
+
+    // What an encrypted file has packed can't be read while the objects are looked for, but later.
+    ASSERT_EQ(Execute("qpdf --warning-exit-0 --object-streams=preserve --encrypt '' owner 256 -- " +
+                      Write("input.pdf", spellPacked(19, font)) + ' ' + GetPath("packed.pdf")),
+              0);
+    for (int number = 1; number < 30; ++number) {
+        const std::string older = std::to_string(number) + " 0 obj 0 endobj\n";
+        Write("input.pdf", update(older + Read(GetPath("packed.pdf")), ""));
+        ASSERT_TRUE(Linearize(GetPath("input.pdf"), GetPath("output.pdf"))) << number;
+        EXPECT_EQ(GetOutput("pdftotext " + GetPath("output.pdf") + " -"), text) << number;
+    }
 }
 
 // Each version ends with a cross-reference stream of which only the dictionary can be read.
