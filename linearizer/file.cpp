@@ -355,8 +355,8 @@ void PDFile::FindObjects() {
     // One that the end of the file cuts off gives way to a whole one.
     const bool areDataCut = !m_data.empty() && m_data.back().second == m_bytes.size();
     const std::string_view rest = m_bytes.substr(m_found[last]);
-    for (const std::string_view end : {"endobj", "endstream", "trailer"})
-        if (!areDataCut && rest.find(end) != rest.npos) return;
+    const auto has = [&](std::string_view word) { return rest.find(word) != rest.npos; };
+    if (!areDataCut && (has("endobj") || has("endstream") || has("trailer"))) return;
     if (replaced != 0)
         m_found[last] = replaced;
     else
@@ -374,7 +374,7 @@ std::size_t PDFile::SkipStream(std::size_t keyword) {
     const std::size_t start = FindDataStart(parser.GetPosition());
     const auto size = static_cast<std::uint64_t>(std::max<std::int64_t>(length.GetInteger(), 0));
     if (size > m_bytes.size() - start) {
-        if (keyword < m_cutUpdate) return keyword;
+        if (keyword < m_cutUpdate) return keyword; // the length is wrong; else the data end with the file
         m_data.emplace_back(start, m_bytes.size());
         return m_bytes.size();
     }

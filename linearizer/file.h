@@ -136,7 +136,7 @@ private:
     const PDSource* m_source = nullptr;
     std::string_view m_bytes; // its own
     std::optional<BSE::CStreamEndSearch> m_streamEnds;
-    bool m_isRebuilt = false;     // no section told where objects are
+    bool m_isRebuilt = false;     // no section told where the newest objects are
     bool m_hasFilledGaps = false; // objects were looked for that no section told of
     bool m_hasLostObjects = false;
     bool m_isTangled = false;

@@ -102,13 +102,13 @@ std::vector<CRegion> CChangedLetters::Find() {
     m_comparison.Finish();
     const auto width = static_cast<int>(m_page.width), height = static_cast<int>(m_page.height);
     CByteImage cells((width + kCellSize - 1) / kCellSize, (height + kCellSize - 1) / kCellSize);
+    // Lost marks don't count: on gray pages they are mostly grain.
     for (const auto& [left, top, right, bottom] : m_comparison.GetChanges())
         for (int y = std::max(top - m_margin, 0) / kCellSize;
              y * kCellSize < std::min(bottom + m_margin, height); ++y)
             for (int x = std::max(left - m_margin, 0) / kCellSize;
                  x * kCellSize < std::min(right + m_margin, width); ++x)
                 cells.At(x, y) = 1;
-    // Lost marks don't count: on gray pages they are mostly grain.
     std::vector<CRegion> places = ExtractRegions(std::move(cells));
     for (CRegion& place : places) place = Enlarge(place, kCellSize, m_page.width, m_page.height);
     return places;
